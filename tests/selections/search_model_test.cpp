@@ -51,9 +51,12 @@ class SearchSimulation {
     SCOPED_TRACE(fmt::format("{} ids, filter {}", ids.size(), toUtf8(clause)));
 
     const auto withIds = cloneOf(filter);
-    check(query<IQueryFilterFIDSet>(withIds)->putref_FIDSet(setOf(ids).get()));
-    compare(search(table_, withIds), expected);
+    const Ref<IFIDSet> set = setOf(ids);
+    check(query<IQueryFilterFIDSet>(withIds)->putref_FIDSet(set.get()));
     EXPECT_EQ(count(table_, withIds), std::ssize(cut(expected)));
+    const auto found = search(table_, withIds);
+    check(set->RemoveAll());  // the search goes on with the ids that it was opened with
+    compare(found, expected);
 
     const auto selection = create<ISelectionSetImpl>(CLSID_FIDSetSelection);
     check(selection->Init(table_.get(), nullptr, vornSelectionTypeIDs, vornSelectionOptionNone, nullptr));
