@@ -28,12 +28,18 @@ struct Trees {
     });
     must(workspace->ExecuteSQL(BString(u"CREATE INDEX Numbers ON Trees (Number)")));
   }
-  Ref<ISelectionSet> selectHalf(const Guid& kind) const {
+  // Stores the selection's ids in the workspace if asked to.
+  Ref<ISelectionSet> selectHalf(bool isStored) const {
     const auto isEven = create<IQueryFilter>(CLSID_QueryFilter);
     must(isEven->put_WhereClause(BString(u"Number % 2 = 0")));
-    const auto selection = create<ISelectionSetImpl>(kind);
-    must(selection->Init(table.get(), isEven.get(), vornSelectionTypeIDs, vornSelectionOptionAll, nullptr));
-    return query<ISelectionSet>(selection);
+    Ref<ISelectionSet> selection;
+    if (!isStored) {
+      must(table->Select(isEven.get(), vornSelectionTypeIDs, vornSelectionOptionAll, nullptr, selection.out()));
+      return selection;
+    }
+    const auto stored = create<ISelectionSetImpl>(CLSID_Selection);
+    must(stored->Init(table.get(), isEven.get(), vornSelectionTypeIDs, vornSelectionOptionAll, nullptr));
+    return query<ISelectionSet>(stored);
   }
 
   const Ref<IWorkspace> workspace;
@@ -78,18 +84,18 @@ void search(benchmark::State& state, Searched& searched, Ref<IQueryFilter> filte
     for (Ref<IRow> row; fetched(cursor->NextRow(row.out()));) benchmark::DoNotOptimize(row);
   }
 }
-template <const Trees& treesOf(), Ref<IQueryFilter> filterAt(int32_t), const Guid& kKind>
+template <const Trees& treesOf(), Ref<IQueryFilter> filterAt(int32_t), bool isStored>
 void searchHalf(benchmark::State& state) {
-  search(state, *treesOf().selectHalf(kKind), filterAt);
+  search(state, *treesOf().selectHalf(isStored), filterAt);
 }
 template <const Trees& treesOf(), Ref<IQueryFilter> filterAt(int32_t)>
 void searchAll(benchmark::State& state) {
   search(state, *treesOf().table, filterAt);
 }
 
-template <const Trees& treesOf(), Ref<IQueryFilter> filterAt(int32_t), const Guid& kKind = CLSID_FIDSetSelection>
+template <const Trees& treesOf(), Ref<IQueryFilter> filterAt(int32_t), bool isStored = false>
 Pair searchPair(const char* name) {
-  return Pair(name, searchHalf<treesOf, filterAt, kKind>, searchAll<treesOf, filterAt>);
+  return Pair(name, searchHalf<treesOf, filterAt, isStored>, searchAll<treesOf, filterAt>);
 }
 const Pair byWindow = searchPair<localTrees, windowAt>("select-window");
 const Pair byId = searchPair<localTrees, valuesAt<kId>>("select-window by-id");
@@ -97,7 +103,7 @@ const Pair byField = searchPair<localTrees, valuesAt<kNumber>>("select-window by
 const Pair folderByWindow = searchPair<folderTrees, windowAt>("select-window folder");
 const Pair folderById = searchPair<folderTrees, valuesAt<kId>>("select-window folder-by-id");
 const Pair folderByField = searchPair<folderTrees, valuesAt<kNumber>>("select-window folder-by-field");
-const Pair storedByWindow = searchPair<localTrees, windowAt, CLSID_Selection>("select-window stored");
+const Pair storedByWindow = searchPair<localTrees, windowAt, true>("select-window stored");
 
 }  // namespace
 }  // namespace vorn::bench
