@@ -259,6 +259,7 @@ void TableQuery::readIds(IQueryFilter* filter) {
     addCondition(fmt::format("{} = ?{}", objectId(), int{kIds}));
     return;
   }
+  idCount_ = ask(*set, &IFIDSet::Count);
   // The set may change while the rows are read.
   idSet_ = cloneOf(set);
   if (!idSet_) idSet_ = selections::idSetOf(selections::readIds(*set));
@@ -268,7 +269,7 @@ void TableQuery::readIds(IQueryFilter* filter) {
 // rows, it either tests these rows against the set or steps through the ids, whichever takes less time. Both happen in
 // a subquery, so that the order of the rows does not depend on this choice.
 void TableQuery::addIds(bool hasConditions) {
-  const auto size = std::bit_ceil(static_cast<uint64_t>(std::max<int64_t>(ask(*idSet_, &IFIDSet::Count), 1)));
+  const auto size = std::bit_ceil(static_cast<uint64_t>(std::max<int64_t>(idCount_, 1)));
   const std::string id = objectId(), ids = fmt::format("vorn_ids(?{}, {})", int{kIds}, size);
   if (!hasConditions) return addCondition(fmt::format("{} IN (SELECT vorn$id FROM {})", id, ids));
   rest_ = fmt::format(" WHERE {0} IN (SELECT {0} FROM {1}, {2}{3} AND {0} = vorn$id)", id, table_, ids, rest_);
@@ -287,7 +288,7 @@ void TableQuery::readShape(const TableSchema& table, ISpatialFilter* filter, boo
   const bool isBounded = spatialTest_->QuerySearchBounds(&bounds_) == S_OK;
   bounds_ = widenedForIndex(bounds_);
   const int32_t classId = result_ ? result_->shapeClassId : table.id;
-  const bool hasFewIds = hasOneId_ || (idSet_ && ask(*idSet_, &IFIDSet::Count) <= kFewIds);
+  const bool hasFewIds = hasOneId_ || (idSet_ && idCount_ <= kFewIds);
   if (isBounded && classId >= 0 && !hasFewIds && !(hasClause && order == vornSearchOrderAttribute))
     addCondition(
         fmt::format("{} IN (SELECT vorn$id FROM {} WHERE vorn$x1 >= ?{} AND vorn$x0 <= ?{} AND vorn$y1 >= ?{} "

@@ -81,6 +81,7 @@ class TableQuery {
   std::string rest_;  // the SQL after the table name
   std::vector<int64_t> ids_;
   Ref<IFIDSet> idSet_;     // the filter's ids, unless there is only one
+  int64_t idCount_ = 0;    // of idSet_
   bool hasOneId_ = false;  // the filter has a set of one id, which is bound as a number
   mutable IdList idList_;  // the view of ids_ that a running statement reads
   Ref<ISpatialTest> spatialTest_;

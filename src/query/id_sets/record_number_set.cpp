@@ -1,4 +1,5 @@
 // A set of record numbers, stored as one bit for each number of a range.
+#include <memory>
 #include <optional>
 #include <utility>
 
@@ -41,14 +42,18 @@ class RecordNumberSet final : public Implements<RecordNumberSet, IFIDSet, IFIDSe
   static constexpr CloneResults cloneResults{.assignNull = E_INVALIDARG};
   static constexpr int64_t kBeforeFirst = int64_t{INT32_MIN} - 1;
   RecordNumberSet() = default;
-  RecordNumberSet(int32_t low, BitSet bits) : bits_(std::move(bits)), low_(low) {}
+  RecordNumberSet(int32_t low, BitSet bits) : bits_(std::make_shared<BitSet>(std::move(bits))), low_(low) {}
 
   HRESULT copyTo(RecordNumberSet& target) {
-    target.bits_ = std::optional(bits_);  // copies first, so that a failure leaves the target unchanged
+    target.bits_ = bits_;
+    target.count_ = count_;
     target.low_ = low_;
     return S_OK;
   }
-  bool isEqual(const RecordNumberSet& other) const noexcept { return low_ == other.low_ && bits_ == other.bits_; }
+  bool isEqual(const RecordNumberSet& other) const noexcept {
+    if (low_ != other.low_) return false;
+    return bits_ && other.bits_ ? *bits_ == *other.bits_ : bits_ == other.bits_;
+  }
   // Returns S_FALSE only if the ranges differ. Sets with the same range and different numbers give false and S_OK.
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) noexcept override {
     const HRESULT result = Cloned::Body<RecordNumberSet>::IsEqual(other, equal);
@@ -74,7 +79,10 @@ class RecordNumberSet final : public Implements<RecordNumberSet, IFIDSet, IFIDSe
     position_ = kBeforeFirst;
     return requireRange();
   }
-  HRESULT Count(int64_t* count) noexcept override { return answer(count, bits_ ? bits_->Count() : 0); }
+  HRESULT Count(int64_t* count) noexcept override {
+    if (!count_) count_ = bits_ ? bits_->Count() : 0;
+    return answer(count, *count_);
+  }
   HRESULT RemoveAll() noexcept override {
     return withRange([&] { bits_->ClearAll(); });
   }
@@ -87,7 +95,8 @@ class RecordNumberSet final : public Implements<RecordNumberSet, IFIDSet, IFIDSe
     return attempt<IRecordNumberSet>([&] {
       const int64_t size = int64_t{high} - low + 1;
       if (size < 0) throw Failure(E_INVALIDARG, u"The high bound is below the low bound.");
-      bits_ = BitSet(size);
+      bits_ = std::make_shared<BitSet>(size);
+      count_.reset();
       low_ = low;
       position_ = kBeforeFirst;
     });
@@ -151,13 +160,13 @@ class RecordNumberSet final : public Implements<RecordNumberSet, IFIDSet, IFIDSe
   HRESULT ExportBits(int32_t* wordCount, int32_t* bitsPerWord, int32_t* fullWords, int32_t* extraBits,
                      const uint32_t** words) noexcept override {
     RETURN_IF_FAILED(clearOut(wordCount, bitsPerWord, fullWords, extraBits, words));
-    return withRange([&] {
-      *wordCount = static_cast<int32_t>(bits_->Export().size());
-      *bitsPerWord = kBitsPerExportedWord;
-      *fullWords = static_cast<int32_t>(bits_->size() / kBitsPerExportedWord);
-      *extraBits = static_cast<int32_t>(bits_->size() % kBitsPerExportedWord);
-      *words = bits_->Export().data();
-    });
+    RETURN_IF_FAILED(requireRange());
+    *wordCount = static_cast<int32_t>(bits_->Export().size());
+    *bitsPerWord = kBitsPerExportedWord;
+    *fullWords = static_cast<int32_t>(bits_->size() / kBitsPerExportedWord);
+    *extraBits = static_cast<int32_t>(bits_->size() % kBitsPerExportedWord);
+    *words = bits_->Export().data();
+    return S_OK;
   }
 
   // Advances `position` to the next record number. Sets the id to -1 and returns S_FALSE at the end.
@@ -177,10 +186,18 @@ class RecordNumberSet final : public Implements<RecordNumberSet, IFIDSet, IFIDSe
   HRESULT requireRange() const noexcept {
     return bits_ ? S_OK : refuse<IRecordNumberSet>(E_UNEXPECTED, u"The record number set has no range. Call Init.");
   }
+  // For an action that may change the bits.
   template <class Action>
   HRESULT withRange(Action&& action) noexcept {
     RETURN_IF_FAILED(requireRange());
-    return guard(action);
+    return guard([&] {
+      ownBits();
+      return action();
+    });
+  }
+  void ownBits() {
+    if (bits_.use_count() > 1) bits_ = std::make_shared<BitSet>(*bits_);
+    count_.reset();
   }
 
   // The methods below need a range.
@@ -214,7 +231,8 @@ class RecordNumberSet final : public Implements<RecordNumberSet, IFIDSet, IFIDSe
   HRESULT combine(vornSetOperation operation, IRecordNumberSet* other, IRecordNumberSet** result) noexcept;
   HRESULT combine(vornSetOperation operation, IFIDSet* other, IFIDSet** result) noexcept;
 
-  std::optional<BitSet> bits_;  // bit i stands for low_ + i; absent until Init
+  std::shared_ptr<BitSet> bits_;  // bit i stands for low_ + i; null until Init; copies share it until one changes
+  std::optional<int64_t> count_;  // null if the bits have changed since they were counted
   int32_t low_ = 0;
   int64_t position_ = kBeforeFirst;  // the number that Next returned last
 };
@@ -264,6 +282,7 @@ Ref<RecordNumberSet> RecordNumberSet::combineBits(vornSetOperation operation, IR
   if (!otherBits) throw Failure(E_NOINTERFACE);
   check(otherBits->ExtendTo(static_cast<int32_t>(high())));
   BitSet bits = exportedBitsOf(*otherBits);
+  ownBits();
   raiseHigh(low_ + bits.size() - 1);
   if (operation == vornSetUnion) bits.Or(*bits_);
   if (operation == vornSetIntersection || operation == vornSetDifference) bits.And(*bits_);
