@@ -72,8 +72,19 @@ class Ref {
   I* pointer_ = nullptr;
 };
 
+// Whether I declares an `iid` of its own. With the inherited one, QueryInterface would return its base instead of I.
+// The compiler names both in __PRETTY_FUNCTION__: "I = vorn::IRow; const Guid& id = vorn::IRowBuffer::iid]".
+template <class I, const Guid& id = I::iid>
+consteval bool declaresOwnId() {
+  const std::string_view text = __PRETTY_FUNCTION__, name = text.substr(text.find("I = ") + 4),
+                         owner = text.substr(text.rfind("id = ") + 5, text.rfind("::iid]") - text.rfind("id = ") - 5);
+  return name.starts_with(owner) && (name[owner.size()] == ';' || name[owner.size()] == ',');
+}
+template <class I>
+concept HasOwnId = declaresOwnId<I>();
+
 // A type-safe QueryInterface. Returns null if the object is null or does not implement I.
-template <class I, class J>
+template <HasOwnId I, class J>
 [[nodiscard]] Ref<I> query(J* object) noexcept {
   Ref<I> result;
   if (object) {
@@ -82,20 +93,20 @@ template <class I, class J>
   }
   return result;
 }
-template <class I, class J>
+template <HasOwnId I, class J>
 [[nodiscard]] Ref<I> query(const Ref<J>& object) noexcept {
   return query<I>(object.get());
 }
 
 // Creates an object by class id. The second form returns null on failure.
-template <class I>
+template <HasOwnId I>
 [[nodiscard]] HRESULT create(const Guid& clsid, Ref<I>& object) noexcept {
   void* out = nullptr;
   const HRESULT result = QxCreateInstance(clsid, nullptr, kAnyContext, I::iid, &out);
   object = Ref<I>::adopt(succeeded(result) ? static_cast<I*>(out) : nullptr);
   return result;
 }
-template <class I>
+template <HasOwnId I>
 [[nodiscard]] Ref<I> create(const Guid& clsid) noexcept {
   Ref<I> object;
   static_cast<void>(create(clsid, object));

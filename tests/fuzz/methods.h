@@ -102,7 +102,7 @@ struct OddArgument<SAFEARRAY*> : OddArgument<VARIANT> {
 template <Interface I>
 struct OddArgument<I*> {
   explicit OddArgument(OddValues& values) {
-    if (std::is_same_v<I, IUnknown> || I::iid != IUnknown::iid) value = query<I>(values.object(I::iid));
+    if constexpr (HasOwnId<I>) value = query<I>(values.object(I::iid));
   }
   I* get() { return value.get(); }
   Ref<I> value;

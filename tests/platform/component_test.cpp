@@ -19,6 +19,8 @@ struct IEditor : IReader {
   static constexpr Guid iid{"5A9C1D10-0001-4000-8000-000000000002"};
   virtual HRESULT put_Value(int32_t value) noexcept = 0;
 };
+struct IInheritsId : IReader {};
+static_assert(HasOwnId<IUnknown> && HasOwnId<IEditor> && !HasOwnId<IInheritsId> && !HasOwnId<Ref<IReader>>);
 struct ISecret : IUnknown {
   static constexpr Guid iid{"5A9C1D10-0001-4000-8000-000000000003"};
   virtual HRESULT Open() noexcept = 0;
