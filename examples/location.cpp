@@ -14,6 +14,7 @@ using host::as, host::check, host::make;
 
 static const char kLog[] =
     "$GPGGA,123519,4807.038,N,01131.000,E,1,08,0.9,545.4,M,46.9,M,,*47\r\n"
+    "$GPGGA,123520,4807.0$GPRMC,1235x0,A,4807.050,N*\r\n"  // damaged, as logs of real receivers are at times
     "$GPRMC,123520,A,4807.100,N,01131.200,E,022.4,084.4,230394,003.1,W*68\r\n";
 
 // An object of the host's own implements the methods of IUnknown too. This one is a local variable, so it ignores its
@@ -47,7 +48,7 @@ int main(int argumentCount, char** arguments) {
   int positions = 0;
   for (std::string text; std::getline(log, text);) {
     Line line(text);
-    check(as<IStreamingConnectionClient>(processor)->OnData(&line));
+    if (failed(as<IStreamingConnectionClient>(processor)->OnData(&line))) continue;  // a damaged sentence
     Ref<ILocationSnapshot> snapshot;
     WKSPoint position{};
     VARIANT_BOOL has = VARIANT_FALSE;

@@ -103,8 +103,8 @@ struct ILocationProvider : IUnknown {
 };
 
 // The processor reads GGA, GLL, GSA, GSV, RMC and GST sentences from any talker, and ignores other lines and those
-// with a wrong checksum. Its IStreamingConnectionClient::OnData returns E_FAIL for a sentence with an invalid
-// number; the fields before that one are kept.
+// with a wrong checksum. Other bytes may precede the sentence's "$" on its line. Its IStreamingConnectionClient::OnData
+// returns E_FAIL for a sentence with an invalid number; the fields before that one are kept.
 struct INMEAProcessor : IUnknown {
   static constexpr Guid iid{"8F56141B-3594-44D8-B8BC-330E0904C933"};
   virtual HRESULT GetSnapshot(ILocationSnapshot** snapshot) noexcept = 0;
@@ -160,7 +160,7 @@ inline constexpr uint8_t kDefaultBits = 0xFF;
 // CLSID_NMEAPortHelper.
 struct INMEAPortHelper : IUnknown {
   static constexpr Guid iid{"9633EB73-9BAC-4093-B6A5-D3D13E00234D"};
-  // Listens on ports 1 to 255 for the whole timeout. Returns those whose first line starts with "$" and ends with
+  // Listens on ports 1 to 255 for the whole timeout. Returns those whose first whole line is a sentence that ends with
   // CR LF, as an ascending array of VT_I4. Skips ports that are in use or cannot be opened with these settings,
   // so an invalid setting gives an empty array and S_OK.
   virtual HRESULT FindPorts(uint32_t milliseconds, uint32_t baudRate, BSTR parity, uint8_t dataBits, uint8_t stopBits,

@@ -22,7 +22,9 @@ enum vornConnectionStatus : int32_t {
   vornConnectionLost = 5,  // the device hung up or failed; the connection can be started again
 };
 
-// One received line, including its line ending. A line of more than 1024 bytes is delivered as an empty one.
+// One received line, including its line ending. A line of more than 1024 bytes is delivered as an empty one. Receivers
+// also send binary messages, which have no line ending: a "$" that follows more than 512 bytes starts a new line, and
+// those bytes are dropped.
 struct IStreamingData : Unused<IUnknown, 3, 3> {
   static constexpr Guid iid{"FA39B1D3-A96C-4054-8D78-930463531867"};
   // The bytes are not null-terminated, and are valid as long as this object is.

@@ -10,6 +10,7 @@
 
 #include "framework/text/utf8.h"
 #include "location/client_connection.h"
+#include "location/sentence_fields.h"
 #include "platform/component.h"
 #include "platform/values/variant.h"
 
@@ -40,7 +41,7 @@ std::u16string connectionStringOf(int32_t port, const std::u16string& options) {
   return u"COM://" + decimalText(port) + options;
 }
 
-// Listens on one port, and evaluates the first line that arrives.
+// Listens on one port, and evaluates the first line that arrives whole.
 class NMEAPortDetector final : public Implements<NMEAPortDetector, IStreamingConnectionClient> {
  public:
   static constexpr ClassInfo about{.name = u"NMEAPortDetector"};
@@ -54,7 +55,7 @@ class NMEAPortDetector final : public Implements<NMEAPortDetector, IStreamingCon
     });
     if (result == E_OUTOFMEMORY) throw Failure(result);
   }
-  // Returns whether the first line was a sentence.
+  // Returns whether that line was a sentence.
   bool finish() noexcept {
     nmea::disconnect(connection_);
     return startsWithSentence_.value_or(false);
@@ -62,8 +63,10 @@ class NMEAPortDetector final : public Implements<NMEAPortDetector, IStreamingCon
 
   HRESULT OnData(IStreamingData* data) noexcept override {
     return guard([&] {
-      const std::string_view line = nmea::bytesOf(data);
-      if (!startsWithSentence_.has_value()) startsWithSentence_ = line.starts_with('$') && line.ends_with("\r\n");
+      const std::string_view sentence = nmea::sentenceIn(nmea::bytesOf(data));
+      // The port was opened while the receiver was sending, so the first line may lack its beginning.
+      const bool isWhole = std::exchange(hasReceivedLine_, true) || !sentence.empty();
+      if (isWhole && !startsWithSentence_.has_value()) startsWithSentence_ = sentence.ends_with("\r\n");
     });
   }
   HRESULT OnConnected() noexcept override { return S_OK; }
@@ -72,7 +75,9 @@ class NMEAPortDetector final : public Implements<NMEAPortDetector, IStreamingCon
 
  private:
   Ref<IStreamingConnection> connection_;
-  std::optional<bool> startsWithSentence_;  // needs no lock: only the connection's thread uses it until `finish`
+  // These need no lock: only the connection's thread uses them until `finish`.
+  bool hasReceivedLine_ = false;
+  std::optional<bool> startsWithSentence_;
 };
 
 // Returns the ports in ascending order.

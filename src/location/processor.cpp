@@ -92,13 +92,14 @@ class NMEAProcessor final : public Implements<NMEAProcessor, IStreamingConnectio
   }
 
  private:
-  // Applies the line, and returns a snapshot if one should be sent to the listener.
+  // Applies the sentence of a line, and returns a snapshot if one should be sent to the listener.
   Ref<ILocationSnapshot> process(std::string_view line) {
     constexpr std::chrono::seconds kInterval(1);
-    if (line.size() < 3) return nullptr;
+    const std::string_view sentence = nmea::sentenceIn(line);
+    if (sentence.size() < 3) return nullptr;
     const SteadyTime now = steadyNow();
     const std::lock_guard lock(mutex_);
-    const bool isComplete = nmea::applySentence(line, now, state_);
+    const bool isComplete = nmea::applySentence(sentence, now, state_);
     if (!isComplete || !listener_ || now - notifiedAt_ < kInterval) return nullptr;
     notifiedAt_ = now;
     return nmea::snapshotOf(state_.fix);

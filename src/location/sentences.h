@@ -14,7 +14,7 @@ struct ReceiverState {
   SteadyTime satellitesPurgedAt = steadyNow();
 };
 
-// Applies one line of at least three bytes. Returns false if more sentences of its group must follow before the fix
+// Applies one sentence of at least three bytes. Returns false if more sentences of its group must follow before the fix
 // is worth reporting. Throws E_FAIL for an invalid number; the fields before it have then been stored.
 bool applySentence(std::string_view line, SteadyTime now, ReceiverState& state);
 

@@ -20,16 +20,29 @@ TEST_F(NMEAPortHelperTest, BuildsConnectionStringsFromTheGivenSettings) {
   EXPECT_EQ(built(1, 0xFFFFFFFF, {}, 0xFE, 0xFF, u"hardware"), "COM://1?data_bits=-2&flow_control=hardware");
 }
 
-TEST_F(NMEAPortHelperTest, FindsThePortsWhoseFirstLineIsASentence) {
+TEST_F(NMEAPortHelperTest, FindsThePortsWhoseFirstWholeLineIsASentence) {
   Terminal& silent = plugIn(2);
   const std::jthread receivers[] = {
       keepSending(plugIn(255), sentence(kGga) + "noise\r\n"),
       keepSending(plugIn(1), sentence(kGga)),
-      keepSending(plugIn(3), "7.038,N*47\r\n" + sentence(kGga)),
+      keepSending(plugIn(3), "7.038,N*47\r\nnoise\r\n" + sentence(kGga)),
       keepSending(plugIn(4), "$GPGGA,123519\n" + sentence(kGga)),
   };
   EXPECT_EQ(findAtLeast(2), (std::vector{1, 255}));
   EXPECT_FALSE(silent.isRaw());
+}
+
+// Each port is opened at another byte of the line, and the bytes arrive one by one.
+TEST_F(NMEAPortHelperTest, FindsAReceiverAtAnyPlaceOfItsLine) {
+  const std::string line = "\xB5\x62\x01" + sentence(kGga);
+  std::vector<Terminal*> terminals;
+  while (terminals.size() < line.size()) terminals.push_back(&plugIn(static_cast<int>(terminals.size()) + 1));
+  const std::jthread receivers([&](const std::stop_token& stop) {
+    for (size_t sent = 0; !stop.stop_requested(); ++sent, std::this_thread::sleep_for(200us))
+      for (size_t i = 0; i < line.size(); ++i)
+        if (terminals[i]->isRaw()) terminals[i]->offer(line.substr((sent + i) % line.size(), 1));
+  });
+  EXPECT_EQ(findAtLeast(line.size()).size(), line.size());
 }
 
 TEST_F(NMEAPortHelperTest, UsesADetectedPortInPlaceOfAnInvalidOne) {

@@ -224,6 +224,38 @@ TEST_F(NMEAProcessorTest, NotifiesAtMostOnceASecond) {
   EXPECT_EQ(listener->count("snapshot"), 3);
 }
 
+TEST_F(NMEAProcessorTest, LinesWithoutASentenceDoNotReportOldValues) {
+  const auto listener = newListener();
+  ASSERT_EQ(provider->put_Listener(listener.get()), S_OK);
+  advanceClock(1s);
+  for (const char* line : {"\xB5\x62\x01\n", "4807.038,N*47\r\n", "\xB5$GP\x02\x10\n"})
+    EXPECT_EQ(feed(*processor, line), S_OK) << line;
+  EXPECT_EQ(feed(*processor, "\xB5$\n$GPGGA,12" + sentence(kGga)), S_OK);
+  ASSERT_EQ(listener->count("snapshot"), 1);
+  EXPECT_TRUE(isAt(listener->snapshots()[0], 11 + 31.0 / 60, 48.1173));
+}
+
+// A receiver that mixes sentences with binary messages and broken sentences, read in pieces of any size.
+TEST_F(NMEAProcessorTest, FindsEverySentenceBetweenBinaryMessages) {
+  Terminal& terminal = plugIn(1);
+  ASSERT_EQ(query<INMEAProcessorSetup>(processor)->Setup(BString(u"COM://1")), S_OK);
+  ASSERT_EQ(provider->Start(), S_OK);
+  std::mt19937 random(36);
+  for (int altitude = 1; altitude <= 300; ++altitude) {
+    std::string bytes;
+    for (size_t count = random() % 2 ? random() % 3000 : random() % 30; bytes.size() < count;)
+      bytes += static_cast<char>(random());
+    if (random() % 3 == 0) bytes += sentence(kRmc).substr(0, random() % 60);
+    bytes += sentence("GPGGA,123519,4807.038,N,01131.000,E,1,08,0.9," + std::to_string(altitude) + ",M,46.9,M,,");
+    for (size_t at = 0, length = 0; at < bytes.size(); at += length) {
+      length = 1 + random() % 2000;
+      terminal.send(std::string_view(bytes).substr(at, length));
+      if (random() % 4 == 0) std::this_thread::sleep_for(100us);
+    }
+    ASSERT_TRUE(eventually([&] { return value(&INMEASnapshot::get_Altitude) == altitude; })) << altitude;
+  }
+}
+
 TEST_F(NMEAProcessorTest, SetupClosesThePreviousPort) {
   Terminal& terminal = plugIn(1);
   const auto setup = query<INMEAProcessorSetup>(processor);

@@ -40,6 +40,7 @@ class LineBuffer {
     while (!unread_.empty()) {
       const char byte = unread_.front();
       unread_.remove_prefix(1);
+      if (byte == '$' && length_ > kLongestLine / 2) length_ = 0;  // drops the binary messages before a sentence
       if (length_ < kLongestLine) line_[length_] = byte;
       ++length_;
       if (byte != '\n') continue;
