@@ -15,6 +15,10 @@ namespace vorn {
 // or an Envelope, and a list of such lists for a Polyline or a Polygon. A ring repeats its first vertex at the
 // end. An empty geometry has an empty list. Only the coordinates are required.
 //
+// This is not GeoJSON, although it looks like it. The rings of a Polygon may be separate parts, in any order, where
+// GeoJSON takes every ring after the first one for a hole. Programs that read GeoJSON would show two separate triangles
+// as one.
+//
 // The converter also implements IJSONSerializer, which streams geometries and spatial references to a writer.
 namespace slots {
 struct GeometryJSON : IUnknown {
