@@ -26,13 +26,11 @@ int main() {
   town::addRow(inspections, {2, u"sound"});
 
   // The class is composite: inspections are parts of their tree.
-  const BString name(u"TreeInspections"), primaryKey(u"OBJECTID"), foreignKey(u"TreeID");
-  const auto origin = as<IObjectClass>(trees), destination = as<IObjectClass>(inspections);
-  const RelationshipClassDefinition definition{.name = name,
-                                               .origin = origin.get(),
-                                               .destination = destination.get(),
-                                               .originPrimaryKey = primaryKey,
-                                               .originForeignKey = foreignKey,
+  const RelationshipClassDefinition definition{.name = u"TreeInspections",
+                                               .origin = as<IObjectClass>(trees),
+                                               .destination = as<IObjectClass>(inspections),
+                                               .originPrimaryKey = u"OBJECTID",
+                                               .originForeignKey = u"TreeID",
                                                .cardinality = vornRelCardinalityOneToMany,
                                                .isComposite = VARIANT_TRUE};
   Ref<IRelationshipClass> relationships;

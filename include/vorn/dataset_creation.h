@@ -2,29 +2,28 @@
 #pragma once
 
 #include <vorn/containers.h>
+#include <vorn/ref.h>
 #include <vorn/relationships.h>
 
 namespace vorn {
 
-// The pointers and strings stay with the caller. A null string counts as empty.
-//
 // An attributed or many-to-many class gets a relationship table. Its fields are the ObjectID field RID, the two foreign
 // keys and the attribute fields; those of the first three that are among the attribute fields are taken from there.
 struct RelationshipClassDefinition {
-  BSTR name = nullptr;
-  IObjectClass* origin = nullptr;
-  IObjectClass* destination = nullptr;
-  BSTR originPrimaryKey = nullptr;  // a field of the origin
-  BSTR originForeignKey = nullptr;  // the field of the destination, or of the relationship table, that holds that key
-  BSTR forwardLabel = nullptr;
-  BSTR backwardLabel = nullptr;
+  BString name;
+  Ref<IObjectClass> origin;
+  Ref<IObjectClass> destination;
+  BString originPrimaryKey;  // a field of the origin
+  BString originForeignKey;  // the field of the destination, or of the relationship table, that holds that key
+  BString forwardLabel;
+  BString backwardLabel;
   int32_t cardinality = 2;                    // a vornRelCardinality
   int32_t notification = 1;                   // a vornRelNotification
   VARIANT_BOOL isComposite = VARIANT_FALSE;   // not for a many-to-many class
   VARIANT_BOOL isAttributed = VARIANT_FALSE;  // also implied by attribute fields
-  IFields* attributeFields = nullptr;
-  BSTR destinationPrimaryKey = nullptr;             // a field of the destination; ignored by a simple class
-  BSTR destinationForeignKey = nullptr;             // the field of the relationship table that holds that key
+  Ref<IFields> attributeFields;
+  BString destinationPrimaryKey;                    // a field of the destination; ignored by a simple class
+  BString destinationForeignKey;                    // the field of the relationship table that holds that key
   VARIANT_BOOL relatesAttachments = VARIANT_FALSE;  // the destination holds attachments, and is deleted with the origin
 };
 

@@ -2,7 +2,7 @@
 // streams and as XML, from document version 4 on.
 #pragma once
 
-#include <vorn/unknown.h>
+#include <vorn/ref.h>
 
 namespace vorn {
 
@@ -96,17 +96,17 @@ struct IItemInfo2 : IItemInfo {
 };
 
 // An item as strings and numbers. Lists are separated by commas, which cannot be escaped, and flags are "TRUE" or
-// "FALSE". The record does not free its strings.
+// "FALSE".
 struct ItemInfoRecord {
-  BSTR catalogPath, name, typeID, type, typeKeywords, typeInfo, title, description, tags, snippet, url;
-  BSTR dataLastModifiedTime, dataCreationTime;  // empty unless the item holds the time as a string
-  double xmin, ymin, xmax, ymax;                // all 0 without an extent
-  double minScale, maxScale;
-  BSTR thumbnail;         // a path or link
-  BSTR spatialReference;  // "name; code; definition", of which only the code is read, or just a name
-  BSTR accessInformation, credits, culture, isContainer, guid, propNames, propValues, workspaceID, physicalPath;
-  BSTR browseDialogOnly;
-  int64_t size;
+  BString catalogPath, name, typeID, type, typeKeywords, typeInfo, title, description, tags, snippet, url;
+  BString dataLastModifiedTime, dataCreationTime;  // empty unless the item holds the time as a string
+  double xmin = 0, ymin = 0, xmax = 0, ymax = 0;   // all 0 without an extent
+  double minScale = 0, maxScale = 0;
+  BString thumbnail;         // a path or link
+  BString spatialReference;  // "name; code; definition", of which only the code is read, or just a name
+  BString accessInformation, credits, culture, isContainer, guid, propNames, propValues, workspaceID, physicalPath;
+  BString browseDialogOnly;
+  int64_t size = 0;
 };
 
 // Exchanges an item in the formats of docs/item-information.md. Reading merges into the item and does not mark it
@@ -115,7 +115,7 @@ struct IItemInfoImpl : IUnknown {
   static constexpr Guid iid{"3C0BEE38-3036-4909-A1B5-36FD883D6346"};
   // The record's thumbnail becomes the thumbnail's URL and is not opened. Pass it to LoadThumbnail to get the picture.
   virtual HRESULT SetFromRecord(const ItemInfoRecord* record) noexcept = 0;
-  // The caller frees the strings. A property with a comma in its name or value is left out, which gives S_FALSE.
+  // A property with a comma in its name or value is left out, which gives S_FALSE.
   virtual HRESULT GetRecord(ItemInfoRecord* record) noexcept = 0;
   // Also reads the thumbnail, but only from within the document's folder. A reference to anywhere else is kept as the
   // thumbnail's URL, and gives S_FALSE, as does a picture that cannot be read.

@@ -110,34 +110,6 @@ std::string differences(const Item& a, const Item& b) {
 
 struct Record : ItemInfoRecord {
   explicit Record(const Item& item, HRESULT expected = S_OK) { EXPECT_EQ(item.impl->GetRecord(this), expected); }
-  ~Record() {
-    for (BSTR each : {catalogPath,
-                      name,
-                      typeID,
-                      type,
-                      typeKeywords,
-                      typeInfo,
-                      title,
-                      description,
-                      tags,
-                      snippet,
-                      url,
-                      dataLastModifiedTime,
-                      dataCreationTime,
-                      thumbnail,
-                      spatialReference,
-                      accessInformation,
-                      credits,
-                      culture,
-                      isContainer,
-                      guid,
-                      propNames,
-                      propValues,
-                      workspaceID,
-                      physicalPath,
-                      browseDialogOnly})
-      SysFreeString(each);
-  }
 };
 
 Item fromJson(const std::string& text, const Item& item = {}) {

@@ -97,8 +97,7 @@ TEST_F(ThumbnailFilesTest, CatalogTextAndRecordsKeepTheirReferenceAndOpenNothing
         "<!DOCTYPE a [<!ENTITY e SYSTEM '" + reference + "'>]>" + documentWith("<name>&e;</name>");
     EXPECT_LT(item.impl->LoadItemInformationXml(wide(entity), VARIANT_TRUE), 0);
 
-    const BString field = wide(reference);
-    const ItemInfoRecord record{.thumbnail = field};
+    const ItemInfoRecord record{.thumbnail = wide(reference)};
     const Item fromRecord;
     EXPECT_EQ(fromRecord.impl->SetFromRecord(&record), S_OK);
     EXPECT_EQ(fromRecord.pictureUrl(), reference);

@@ -239,16 +239,14 @@ TEST_F(DefinitionTest, ARolledBackClassNeverBecomesItsSuccessor) {
 
 TEST_F(DefinitionTest, AFeatureDatasetListsAndDeletesItsClassWithATable) {
   const auto city = newFeatureDataset(workspace_, u"City");
-  const BString name(u"Rounds"), id(u"OBJECTID"), parkKey(u"Park"), crewKey(u"Crew");
-  const auto parks = query<IObjectClass>(parks_), crews = query<IObjectClass>(crews_);
-  const RelationshipClassDefinition definition{.name = name,
-                                               .origin = parks.get(),
-                                               .destination = crews.get(),
-                                               .originPrimaryKey = id,
-                                               .originForeignKey = parkKey,
+  const RelationshipClassDefinition definition{.name = u"Rounds",
+                                               .origin = query<IObjectClass>(parks_),
+                                               .destination = query<IObjectClass>(crews_),
+                                               .originPrimaryKey = u"OBJECTID",
+                                               .originForeignKey = u"Park",
                                                .cardinality = vornRelCardinalityManyToMany,
-                                               .destinationPrimaryKey = id,
-                                               .destinationForeignKey = crewKey};
+                                               .destinationPrimaryKey = u"OBJECTID",
+                                               .destinationForeignKey = u"Crew"};
   Ref<IRelationshipClass> rounds;
   ASSERT_EQ(creationOf(city.get())->CreateRelationshipClass(city.get(), &definition, rounds.out()), S_OK)
       << lastError();

@@ -122,8 +122,8 @@ Ref<IRelationshipClass> WorkspaceDatasets::addRelationshipClass(int32_t containe
                                                                 const RelationshipClassDefinition& definition) {
   Connection::Change change(connection());
   openFeatureDataset(container);  // it must still exist
-  const auto origin = usableClass(workspace(), definition.origin);
-  const auto destination = usableClass(workspace(), definition.destination);
+  const auto origin = usableClass(workspace(), definition.origin.get());
+  const auto destination = usableClass(workspace(), definition.destination.get());
   const DatasetRow row = storeRelationshipClass(workspace(), container, definition, *origin, *destination);
   auto created = query<IRelationshipClass>(openDataset(kRelationshipClasses, row));
   change.commit();
@@ -162,12 +162,11 @@ HRESULT WorkspaceDescribedDatasets::CreateDescribedRelationshipClass(IDataElemen
     if (!described) throw Failure(E_INVALIDARG, u"The description is not that of a relationship class.");
     const auto get = [&](auto getter) { return ask(*described, getter); };
     using I = IRelationshipDescription;
-    // The temporaries that the definition points to exist until the call has returned.
     return workspace().addRelationshipClass(
         featureDatasetId,
         {.name = view(name).empty() ? ask(*description, &IDataElement::get_Name) : BString(view(name)),
-         .origin = workspace().openTable(get(&I::get_OriginClassName).view()).get(),
-         .destination = workspace().openTable(get(&I::get_DestinationClassName).view()).get(),
+         .origin = workspace().openTable(get(&I::get_OriginClassName).view()),
+         .destination = workspace().openTable(get(&I::get_DestinationClassName).view()),
          .originPrimaryKey = get(&I::get_OriginPrimaryKey),
          .originForeignKey = get(&I::get_OriginForeignKey),
          .forwardLabel = get(&I::get_ForwardPathLabel),
@@ -176,7 +175,7 @@ HRESULT WorkspaceDescribedDatasets::CreateDescribedRelationshipClass(IDataElemen
          .notification = get(&I::get_Notification),
          .isComposite = get(&I::get_IsComposite),
          .isAttributed = get(&I::get_IsAttributed),
-         .attributeFields = get(&I::get_AttributeFields).get(),
+         .attributeFields = get(&I::get_AttributeFields),
          .destinationPrimaryKey = get(&I::get_DestinationPrimaryKey),
          .destinationForeignKey = get(&I::get_DestinationForeignKey),
          .relatesAttachments = get(&I::get_RelatesAttachments)});

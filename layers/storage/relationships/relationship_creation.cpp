@@ -3,6 +3,7 @@
 #include <vorn/class_ids.h>
 #include <vorn/errors.h>
 
+#include "storage/attachments/table_attachments.h"
 #include "storage/relationships/relationship_properties.h"
 #include "storage/schema/fields.h"
 #include "storage/schema/indexes.h"

@@ -24,7 +24,7 @@ std::u16string readDocument(Members& item, IXMLStream& document);
 Ref<IJSONObject> jsonOf(const Members& item);
 void readJson(Members& item, IJSONObject& json);
 
-ItemInfoRecord recordOf(const Members& item);                  // the caller owns the strings
+ItemInfoRecord recordOf(const Members& item);
 void readRecord(Members& item, const ItemInfoRecord& record);  // ignores the thumbnail
 
 }  // namespace vorn::items

@@ -66,7 +66,7 @@ struct Row {
   int keyPlace;
   const char16_t* key;  // in the documents and JSON
   int keyOptions;
-  std::variant<std::monostate, BSTR ItemInfoRecord::*, double ItemInfoRecord::*, int64_t ItemInfoRecord::*> field;
+  std::variant<std::monostate, BString ItemInfoRecord::*, double ItemInfoRecord::*, int64_t ItemInfoRecord::*> field;
 };
 
 // A place of 0 or a null name leaves the member out of that form. The documents have the culture as an attribute, and

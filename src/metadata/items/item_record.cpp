@@ -35,15 +35,11 @@ ItemInfoRecord recordOf(const Members& item) {
 
   const WKSEnvelope bounds = boundsOf(item.extent).value_or(WKSEnvelope{0, 0, 0, 0});
   ItemInfoRecord record{.xmin = bounds.XMin, .ymin = bounds.YMin, .xmax = bounds.XMax, .ymax = bounds.YMax};
-  std::vector<std::pair<BSTR Flat::*, BString>> strings;  // owns them until nothing can fail
   for (const Row& row : kRows)
-    std::visit(Overloaded{[](std::monostate) {},
-                          [&](BSTR Flat::*field) {
-                            if (!strings.emplace_back(field, fieldTextOf(content, row)).second) throw std::bad_alloc();
-                          },
-                          [&]<class T>(T Flat::*field) { record.*field = item.*std::get<T Members::*>(row.member); }},
-               row.field);
-  for (auto& [field, text] : strings) record.*field = text.detach();
+    std::visit(
+        Overloaded{[](std::monostate) {}, [&](BString Flat::*field) { record.*field = fieldTextOf(content, row); },
+                   [&]<class T>(T Flat::*field) { record.*field = item.*std::get<T Members::*>(row.member); }},
+        row.field);
   return record;
 }
 
@@ -51,7 +47,8 @@ void readRecord(Members& item, const ItemInfoRecord& record) {
   Exchange content{item};
   for (const Row& row : kRows)
     std::visit(
-        Overloaded{[](std::monostate) {}, [&](BSTR Flat::*field) { readFieldText(content, row, view(record.*field)); },
+        Overloaded{[](std::monostate) {},
+                   [&](BString Flat::*field) { readFieldText(content, row, (record.*field).view()); },
                    [&]<class T>(T Flat::*field) { content.*std::get<T Members::*>(row.member) = record.*field; }},
         row.field);
   if (record.xmin != 0 || record.ymin != 0 || record.xmax != 0 || record.ymax != 0)
