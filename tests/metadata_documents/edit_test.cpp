@@ -32,6 +32,16 @@ class MetadataEditTest : public testing::Test {
   Ref<IXmlPropertySetEdit> edit_ = made<IXmlPropertySetEdit>(CLSID_XmlPropertySetEdit);
 };
 
+TEST_F(MetadataEditTest, AnEmptyDocumentDoesNotReplaceTheStoredOne) {
+  const Document failed = withoutDocument(), emptied = documentOf("<m/>");
+  EXPECT_EQ(failed->LoadFromText(bstr("not XML")), error::XmlNotParsed);
+  check(emptied->DeletePropertyX(bstr(".")));
+  const auto trees = describedTable(u"Trees");
+  for (const Document& document : {failed, emptied})
+    EXPECT_EQ(trees->SetMetadata(query<IPropertySet>(document).get()), E_FAIL);
+  EXPECT_EQ(strings(storedOf(trees), "title"), Strings{"old"});
+}
+
 TEST_F(MetadataEditTest, StoresAndStampsOnTheNextObjectAndOnRelease) {
   const auto trees = describedTable(u"Trees"), roads = describedTable(u"Roads");
   ASSERT_EQ(edit_->putref_Object(trees.get()), S_OK);

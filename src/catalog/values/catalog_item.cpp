@@ -155,6 +155,9 @@ HRESULT CatalogItem::get_DocumentationValue(VARIANT* bytes) noexcept {
   return produce(bytes, [&] {
     const auto document = queryOrThrow<IXmlPropertySet2>(readDocumentation());
     BString xml;
+    // An object whose first load has failed holds an empty document, which could not be read again.
+    if (document->RemoveComments(BString(u"/"), xml.out()) == S_FALSE)
+      throw Failure(E_FAIL, u"The document has no root element.");
     check(document->RemoveComments(nullptr, xml.out()));
     return catalog::storedText(BString(catalog::withoutDeclaration(xml.view())));
   });
