@@ -64,8 +64,9 @@ struct IXmlPropertySet : IUnknown {
   // Like SetPropertyX, but sets an attribute of the elements and ignores the Sync attribute.
   virtual HRESULT SetAttribute(BSTR path, BSTR attribute, const VARIANT* value, int32_t mode) noexcept = 0;
   // Moves every embedded picture into a new file, and replaces its element by an "img" element that links to the file.
-  // The files are named after `basePath`, with a number; if that is empty, they are temporary files. Returns their
-  // paths as an array of VARIANT, or S_FALSE if there is no picture.
+  // The files are named after `basePath`, with a number; if that is empty, they are temporary files. A file name in the
+  // document decides only which usual extension of pictures a file gets. Returns the paths as an array of VARIANT, or
+  // S_FALSE if there is no picture.
   virtual HRESULT SaveAttachments(BSTR basePath, VARIANT* paths) noexcept = 0;
   // Gives a loaded document the XML declaration and the creation stamps of a new one.
   virtual HRESULT InitExisting() noexcept = 0;

@@ -135,6 +135,10 @@ TEST(MetadataEmbeddedTest, SaveAttachmentsMovesThePicturesToNewFiles) {
                                 "'/></m>"));
   EXPECT_EQ(document->SaveAttachments(nullptr, paths.out()), S_FALSE);
 
+  const Document hostile = documentOf("<m><a VornPropertyType='Image' OriginalFileName='a.png.php'>MQ==</a></m>");
+  ASSERT_EQ(hostile->SaveAttachments(bstr(folder.file("page.htm")), paths.out()), S_OK);
+  EXPECT_EQ(stringsOf(paths), Strings{folder.file("page0.bmp")});
+
   ASSERT_EQ(documentOf(kPictures)->SaveAttachments(nullptr, paths.out()), S_OK);
   EXPECT_EQ(fileContent(stringsOf(paths).at(3)), "4");
 }

@@ -1,6 +1,8 @@
 // Prepares a document for display: its pictures as files, and the document itself as HTML.
 #include <unicode/utf8.h>
 
+#include <algorithm>
+
 #include "framework/files/file_system_path.h"
 #include "framework/files/file_writer.h"
 #include "framework/files/files.h"
@@ -14,8 +16,13 @@ namespace {
 constexpr std::string_view kEveryPicture =
     R"(//*[@VornPropertyType = "Image" or @VornPropertyType = "Picture" or @VornPropertyType = "PictureX"])";
 
+// The document is untrusted, and a web server would run a file that ends in ".php".
 std::u16string extensionOfPicture(XmlNode picture) {
-  if (const auto name = picture.attribute(kOriginalFileName)) return FileSystemPath(toUtf16(*name)).GetExtension();
+  constexpr std::u16string_view kKnown[] = {u".bmp", u".dib", u".emf", u".gif",  u".ico",  u".jpe", u".jpeg",
+                                            u".jpg", u".png", u".tif", u".tiff", u".webp", u".wmf"};
+  const std::u16string extension =
+      FileSystemPath(toUtf16(picture.attribute(kOriginalFileName).value_or(""))).GetExtension();
+  if (std::ranges::any_of(kKnown, [&](auto known) { return wcsicmp(known, extension) == 0; })) return extension;
   return propertyTypeOf(picture) == vornXmlPictureStream ? u".jpg" : u".bmp";
 }
 
