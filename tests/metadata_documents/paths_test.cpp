@@ -47,6 +47,7 @@ void createIn(Element& parent, Steps steps, bool addNew, Elements& leaves) {
 }
 
 HRESULT writeIn(Element& root, Steps steps, const std::string& text, int mode, bool markSync, bool syncFlag) {
+  const Element before = root;
   Elements targets = matchesOf(root, steps);
   if (mode == (targets.empty() ? 2 : 1)) return S_FALSE;
   if (targets.empty() || mode == 3) {
@@ -54,7 +55,7 @@ HRESULT writeIn(Element& root, Steps steps, const std::string& text, int mode, b
     createIn(root, steps, mode == 3, leaves);
     targets = matchesOf(root, steps);
     std::erase_if(targets, [&](Element* each) { return std::ranges::count(leaves, each) == 0; });
-    if (targets.empty()) return E_FAIL;
+    if (targets.empty()) return root = before, E_FAIL;
     for (Element* each : targets) each->isMarked = markSync;
   }
   for (Element* each : targets)
@@ -176,7 +177,7 @@ TEST(MetadataPathsTest, Writes) {
       {"<m/>", "a", u"R&D; <é>", 0, S_OK, "<m><a>R&amp;D; &lt;é&gt;</a></m>"},
       {"<m/>", "a", int32_t{42}, 7, S_OK, "<m><a>42</a></m>"},
       {"<m><a><a/></a><b><a/></b></m>", "/a", u"v", 0, S_OK, "<m><a>v</a><b><a>v</a></b></m>"},
-      {"<m/>", "x[@k='v']/y", u"v", 0, E_FAIL, "<m><x><y/></x></m>"},
+      {"<m/>", "x[@k='v']/y", u"v", 0, E_FAIL, "<m/>"},
       {"<m><x k='a/b'/></m>", "x[@k='a/b']/y", u"v", 0, S_OK, "<m><x k='a/b'><y>v</y></x></m>"},
       {"<m><a>__NEW__</a></m>", "a", u"v", 3, S_OK, "<m><a>__NEW__</a><a>v</a></m>"},
       {"<g:m xmlns:g='u'/>", "g:a", u"v", 0, S_OK, "<g:m xmlns:g='u'><g:a>v</g:a></g:m>"},
@@ -188,6 +189,48 @@ TEST(MetadataPathsTest, Writes) {
     const Document document = documentOf(before);
     EXPECT_EQ(set(document, path, value, vornXmlText, mode), result) << path;
     EXPECT_EQ(rootXml(document), after);
+  }
+}
+
+TEST(MetadataPathsTest, AnEditThatFailsLeavesNoElementBehind) {
+  const std::string xml = "<m><a>1</a><b/></m>";
+  const BString path = u"c/d", attribute = u"k", repeated = u"a";
+  const Variant value = u"text";
+  const auto nodesOf = [](const Document& document) { return query<IXmlPropertySetImpl>(document); };
+  const std::function<HRESULT(const Document&, IUnknown*)> edits[] = {
+      [&](const Document& document, IUnknown*) {
+        return document->SetPropertyX(path, &value, vornXmlText, vornXmlAddOrReplace, VARIANT_TRUE);
+      },
+      [&](const Document& document, IUnknown*) {
+        return document->SetPropertyX(repeated, &value, vornXmlText, vornXmlAddDuplicate, VARIANT_FALSE);
+      },
+      [&](const Document& document, IUnknown*) {
+        return document->SetAttribute(path, attribute, &value, vornXmlAddOrReplace);
+      },
+      [&](const Document& document, IUnknown* root) {
+        return nodesOf(document)->CreateChild(root, attribute, 1, Ref<IUnknown>().out());
+      },
+      [&](const Document& document, IUnknown* root) {
+        return nodesOf(document)->MoveChild(root, 0, 1, Ref<IUnknown>().out());
+      },
+  };
+  for (const Resource resource : {Resource::Memory, Resource::XmlMemory}) {
+    for (const auto& edit : edits) {
+      for (int32_t allowed = 0;; ++allowed) {
+        const Document document = documentOf(xml);
+        const Ref<IUnknown> root = ask(*nodesOf(document), &IXmlPropertySetImpl::GetRootNode);
+        HRESULT result = S_OK;
+        bool hasFailed = false;
+        {
+          const FailingCalls memory(resource, allowed);
+          result = edit(document, root.get());
+          hasFailed = memory.refused();
+        }
+        ASSERT_EQ(result, hasFailed ? E_OUTOFMEMORY : S_OK);
+        if (!hasFailed) break;
+        ASSERT_EQ(rootXml(document), xml) << &edit - edits << " after " << allowed;
+      }
+    }
   }
 }
 

@@ -142,6 +142,27 @@ TEST(MetadataPersistenceTest, ASyntaxErrorIsDescribedAndKeepsTheDocument) {
   EXPECT_EQ(strings(document, "a"), Strings{"1"});
 }
 
+TEST(MetadataPersistenceTest, NothingMayFollowTheDocumentInAFile) {
+  const Document document = documentOf("<m><a>1</a></m>");
+  for (const std::string& bytes :
+       Strings{"<n/> garbage", "<n/>\n<n/>", std::string("<n/>\0", 5),
+               "<?xml version='1.0' encoding='ISO-8859-1'?><n/>\xE9", utf16Bytes(u"\uFEFF<n/>é")})
+    EXPECT_EQ(loadBytes(document, bytes), error::XmlNotParsed) << bytes;
+  EXPECT_EQ(strings(document, "a"), Strings{"1"});
+  EXPECT_EQ(loadBytes(document, "<n/>\r\n<!--end-->\n"), S_OK);
+}
+
+TEST(MetadataPersistenceTest, KeepsTheWhiteSpaceBesideText) {
+  const std::pair<std::string, std::string> documents[] = {
+      {"<m>\n  <a> <b>Big</b> <i>trees</i> of the town </a>\n</m>",
+       "<m><a> <b>Big</b> <i>trees</i> of the town </a></m>"},
+      {"<m> <a/> <![CDATA[x]]> <a/> </m>", "<m> <a/> <![CDATA[x]]> <a/> </m>"},
+      {"<m> <a> </a> <!--c--> <a>\n<b/>\n</a> </m>", "<m><a> </a><a><b/></a></m>"},
+      {"<m> <a xml:space='preserve'> <b/> </a> </m>", "<m><a xml:space='preserve'> <b/> </a></m>"},
+  };
+  for (const auto& [loaded, kept] : documents) EXPECT_EQ(rootXml(documentOf(loaded)), kept);
+}
+
 TEST(MetadataPersistenceTest, HostileDocumentsAreRefusedAndOpenNothing) {
   const Folder folder;
   const std::string pipe = folder.file("pipe");  // opening it would block the test

@@ -30,15 +30,15 @@ bool visitMatches(XmlNode parent, std::string_view path, const Visit& visit) {
 
 // Creates a path that has no match, below every match of its existing steps.
 template <class Fill>
-void createMarked(XmlNode parent, std::string_view path, const Fill& fill) {
+void createMarked(AddedElements& added, XmlNode parent, std::string_view path, const Fill& fill) {
   if (path.empty()) {
     markSynchronized(parent);
     return fill(parent);
   }
   const auto [name, rest] = splitFirstName(path);
   XmlNode child = parent.child(name);
-  if (!child) child = parent.addElement(name);
-  for (; child; child = child.nextSibling(name)) createMarked(child, rest, fill);
+  if (!child) child = added.add(parent, name);
+  for (; child; child = child.nextSibling(name)) createMarked(added, child, rest, fill);
 }
 
 // Calls `fill` for the matches that the mode and the Sync rule allow, or for new elements if there is no match.
@@ -48,7 +48,10 @@ void fillMatches(const SyncWriter& writer, XmlNode parent, std::string_view path
   const auto replace = [&](XmlNode element) {
     if (mode != vornXmlAddIfAbsent && writer.claim(element)) fill(element);
   };
-  if (!visitMatches(parent, path, replace)) createMarked(parent, path, fill);
+  if (visitMatches(parent, path, replace)) return;
+  AddedElements added;
+  createMarked(added, parent, path, fill);
+  added.keep();
 }
 
 // An alias or a description may contain any character. Refusing one would end the fact halfway, without the remaining

@@ -12,6 +12,23 @@
 namespace vorn {
 namespace {
 
+constexpr int kPreservesSpace = 1;  // in the parser's stack: the element has, or inherits, xml:space="preserve"
+
+// Deletes the white space between the children of an element, unless the element also holds text. libxml2's own option
+// would also delete the space in "<b>Big</b> <i>trees</i> of the town".
+void dropIndentation(const xmlNode* element) noexcept {
+  if (!element || element->children == element->last) return;  // an only child may be a text of spaces
+  const auto isBlank = [](xmlNode* node) { return node->type == XML_TEXT_NODE && xmlIsBlankNode(node); };
+  for (xmlNode* child = element->children; child; child = child->next)
+    if (!isBlank(child) && (child->type == XML_TEXT_NODE || child->type == XML_CDATA_SECTION_NODE)) return;
+  for (xmlNode *child = element->children, *next; child; child = next) {
+    next = child->next;
+    if (!isBlank(child)) continue;
+    xmlUnlinkNode(child);
+    xmlFreeNode(child);
+  }
+}
+
 // Passes libxml2's SAX events on to its own tree builder, after checking them and removing the namespaces.
 // libxml2 is C, so no exception may propagate through it.
 class TreeParser {
@@ -20,8 +37,8 @@ class TreeParser {
       : parser_(libxml::parserFor(text)), text_(text), mayBeFollowed_(mayBeFollowed) {
     // XML_PARSE_HUGE lifts the limit on the length of a text node. It and XML_PARSE_NOENT are safe without entities.
     // The parser reads on after an error in any case; with XML_PARSE_RECOVER it keeps calling back, so we can stop it.
-    xmlCtxtUseOptions(parser_.get(), XML_PARSE_NONET | XML_PARSE_HUGE | XML_PARSE_NOENT | XML_PARSE_NOBLANKS |
-                                         XML_PARSE_IGNORE_ENC | XML_PARSE_RECOVER | XML_PARSE_COMPACT);
+    xmlCtxtUseOptions(parser_.get(), XML_PARSE_NONET | XML_PARSE_HUGE | XML_PARSE_NOENT | XML_PARSE_IGNORE_ENC |
+                                         XML_PARSE_RECOVER | XML_PARSE_COMPACT);
     parser_->loadsubset = XML_SKIP_IDS;
     parser_->_private = this;
     installHandlers(*parser_->sax);
@@ -82,6 +99,7 @@ class TreeParser {
     };
     sax.endElementNs = [](void* context, const xmlChar* name, const xmlChar*, const xmlChar*) {
       handle(context, [&](TreeParser& self) {
+        if (*self.parser_->space != kPreservesSpace) dropIndentation(self.parser_->node);
         xmlSAX2EndElementNs(context, name, nullptr, nullptr);
         if (--self.depth_ == 0) self.markEnd();
       });

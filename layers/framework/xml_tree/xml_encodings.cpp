@@ -95,8 +95,7 @@ std::string encodeDocument(const std::string& text, const std::string& encoding)
   const std::string bytes = encode(converter.get(), text);
   // A character reference cannot stand in a name, and not every encoding can be detected again.
   try {
-    size_t size = 0;
-    parseXmlBytes(bytes, size);
+    parseXmlBytes(bytes, nullptr);
   } catch (const XmlSyntaxError&) {
     throw Failure(E_FAIL, u"The document cannot be written in the encoding " + toUtf16(encoding));
   }
@@ -126,14 +125,18 @@ std::string XmlNode::xml() const {
   return text;
 }
 
-std::shared_ptr<XmlTree> parseXmlBytes(std::string_view bytes, size_t& size) {
+std::shared_ptr<XmlTree> parseXmlBytes(std::string_view bytes, size_t* size) {
   const Converter converter = detectEncoding(bytes);
-  if (!converter) return parseXmlTree(bytes, &size);
+  if (!converter) return parseXmlTree(bytes, size);
   std::string text;
-  decode(converter.get(), bytes, SIZE_MAX, text);
+  const size_t decoded = decode(converter.get(), bytes, SIZE_MAX, text);
+  if (!size) {
+    if (decoded < bytes.size()) throw XmlSyntaxError({}, "The document is not valid in its encoding.");
+    return parseXmlText(text);
+  }
   size_t textSize = 0;
   auto tree = parseXmlTree(text, &textSize);
-  size = decode(converter.get(), bytes, textSize, text);
+  *size = decode(converter.get(), bytes, textSize, text);
   return tree;
 }
 

@@ -1,7 +1,8 @@
 // Loads and saves an XmlTree. The functions throw on a failure.
 //
 // The input is untrusted. A document type is kept, but nothing that it refers to is loaded, its default attributes
-// are not applied, and a declaration of an entity is an error. White space between elements is dropped.
+// are not applied, and a declaration of an entity is an error. White space between elements is dropped, unless there is
+// text beside them.
 #pragma once
 
 #include <vorn/errors.h>
@@ -23,10 +24,10 @@ std::shared_ptr<XmlTree> parseXmlText(std::string_view text);
 // Whether parseXmlText accepts the text.
 bool isReadableXml(std::string_view text);
 
-// Parses the document at the start of `bytes`, in the encoding that its byte order mark or its declaration gives.
-// Other data may follow. `size` receives the length up to the end of the root, or of the last comment or processing
+// Parses bytes in the encoding that their byte order mark or their declaration gives. If `size` is not null, other data
+// may follow the document, and it receives the length up to the end of the root, or of the last comment or processing
 // instruction after it.
-std::shared_ptr<XmlTree> parseXmlBytes(std::string_view bytes, size_t& size);
+std::shared_ptr<XmlTree> parseXmlBytes(std::string_view bytes, size_t* size);
 // Returns the document in the encoding that its declaration names, or in UTF-8. Nothing follows its last node.
 std::string xmlBytesOf(const XmlTree& tree);
 // The same in another encoding, without a byte order mark. A declaration that names an encoding is adjusted.

@@ -145,6 +145,7 @@ void requirePlace(const xmlNode* parent, const xmlNode* child, const xmlNode* be
 OwnedNode newText(xmlDoc* document, std::string_view text) {
   requireXmlText(text);
   if (text.empty()) return nullptr;
+  const libxml::Quiet quiet;
   OwnedNode node(allocated(xmlNewDocTextLen(document, libxml::chars(text.data()), static_cast<int>(text.size()))));
   allocated(node->content);  // libxml2 returns a new node even if it could not copy the text or the name
   return node;
@@ -152,6 +153,7 @@ OwnedNode newText(xmlDoc* document, std::string_view text) {
 
 OwnedNode newElementOf(xmlDoc* document, std::string_view name) {
   requireXmlName(name);
+  const libxml::Quiet quiet;
   OwnedNode element(allocated(xmlNewDocNode(document, nullptr, libxml::chars(std::string(name).c_str()), nullptr)));
   allocated(element->name);
   return element;
@@ -267,6 +269,7 @@ void XmlNode::setAttribute(std::string_view name, std::string_view value) const 
     size_t count = 0;
     for (xmlAttr* each = node_->properties; each; each = each->next, ++count) last = each;
     if (count >= kMaxNames) throw Failure(E_FAIL, u"The element has too many attributes.");
+    const libxml::Quiet quiet;
     // Linked by hand, because xmlNewProp would register an attribute that the document type declares as an ID.
     libxml::Owned<xmlAttr, xmlFreeProp> owned(
         allocated(xmlNewDocProp(node_->doc, libxml::chars(std::string(name).c_str()), nullptr)));
@@ -331,6 +334,18 @@ void XmlNode::remove() const {
 }
 
 void XmlNode::prepareRemoval() const { tree().detached_.insert(node_); }
+
+AddedElements::~AddedElements() {
+  for (; !elements_.empty(); elements_.pop_back()) {  // the last one first, because it may be inside an earlier one
+    xmlUnlinkNode(elements_.back().raw());
+    xmlFreeNode(elements_.back().raw());
+  }
+}
+
+XmlNode AddedElements::add(XmlNode parent, std::string_view name) {
+  elements_.emplace_back();  // first, so that an added element is always listed
+  return elements_.back() = parent.addElement(name);
+}
 
 // --- Lifetime ------------------------------------------------------------------------------------
 

@@ -97,6 +97,21 @@ class XmlNode {
 // Returns the node. Throws E_FAIL unless it is an element.
 XmlNode requireElement(XmlNode node);
 
+// Adds elements, and deletes them again unless `keep` is called. Until then, nothing may hold or move them.
+class AddedElements {
+ public:
+  AddedElements() = default;
+  ~AddedElements();
+  AddedElements(const AddedElements&) = delete;
+  AddedElements& operator=(const AddedElements&) = delete;
+
+  XmlNode add(XmlNode parent, std::string_view name);
+  void keep() noexcept { elements_.clear(); }
+
+ private:
+  std::vector<XmlNode> elements_;
+};
+
 // Like XmlNode::select, but throws E_FAIL if the expression is invalid.
 std::vector<XmlNode> selectFrom(XmlNode context, std::string_view expression);
 

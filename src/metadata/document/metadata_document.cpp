@@ -76,7 +76,8 @@ XmlNode MetadataDocument::findOnly(std::string_view expression) const {
   return nodes.size() == 1 ? nodes.front() : XmlNode();
 }
 
-std::vector<XmlNode> MetadataDocument::CreatePath(std::string_view expression, bool addNew) const {
+std::vector<XmlNode> MetadataDocument::CreatePath(std::string_view expression, bool addNew,
+                                                  AddedElements& added) const {
   std::vector<XmlNode> level{tree().document()};
   for (std::string_view rest = expression; !rest.empty();) {
     std::string_view step;
@@ -85,7 +86,7 @@ std::vector<XmlNode> MetadataDocument::CreatePath(std::string_view expression, b
     for (const XmlNode parent : level) {
       const std::vector<XmlNode> matches = selectFrom(parent, step);
       if (matches.empty() || (addNew && rest.empty()))
-        below.push_back(parent.addElement(step.substr(0, step.find('['))));
+        below.push_back(added.add(parent, step.substr(0, step.find('['))));
       else
         below.insert(below.end(), matches.begin(), matches.end());
     }
@@ -94,9 +95,9 @@ std::vector<XmlNode> MetadataDocument::CreatePath(std::string_view expression, b
 
   std::vector<XmlNode> matches = select(expression);
   if (addNew) {
-    std::unordered_set<const void*> added;
-    for (const XmlNode node : level) added.insert(node.raw());
-    std::erase_if(matches, [&](XmlNode node) { return !added.contains(node.raw()); });
+    std::unordered_set<const void*> last;
+    for (const XmlNode node : level) last.insert(node.raw());
+    std::erase_if(matches, [&](XmlNode node) { return !last.contains(node.raw()); });
   }
   return matches;
 }

@@ -35,7 +35,7 @@ class MetadataDocument {
 
   // Creates the missing steps of an expression, without their predicates. With `addNew`, the last step is created even
   // if it exists. Returns the matches of the expression; with `addNew`, only the new ones.
-  std::vector<XmlNode> CreatePath(std::string_view expression, bool addNew) const;
+  std::vector<XmlNode> CreatePath(std::string_view expression, bool addNew, AddedElements& added) const;
   // Returns the path of a node below the root; empty for the root.
   std::string GetRelativePath(XmlNode node) const;
 

@@ -57,11 +57,13 @@ HRESULT produceIndex(int32_t* index, const Find& find) noexcept {
 }
 
 // Returns the moved child, or null if nothing is moved.
-XmlNode moveChildTo(XmlNode parent, int32_t from, int64_t to) {
+Ref<IUnknown> moveChildTo(XmlNode parent, int32_t from, int64_t to) {
   if (from < 0 || to == -1 || from == to || to >= parent.childCount()) return {};
   const XmlNode child = existingChild(parent, from);
   const XmlNode displaced = existingChild(parent, static_cast<int32_t>(std::max<int64_t>(to, -1)));
-  return parent.insert(child, from < to ? displaced.nextSibling() : displaced);
+  Ref<IUnknown> handle = child.handle();  // first, because it can fail
+  parent.insert(child, from < to ? displaced.nextSibling() : displaced);
+  return handle;
 }
 
 }  // namespace
@@ -205,8 +207,12 @@ HRESULT DocumentNodes::SetPropertyType(IUnknown* node, int32_t type) noexcept {
 // --- Changing the structure ----------------------------------------------------------------------
 
 HRESULT DocumentNodes::CreateChild(IUnknown* parent, BSTR name, int32_t index, IUnknown** child) noexcept {
-  return produce<Nodes>(
-      child, [&] { return nodeOf(parent).addElement(toUtf8(view(name)), nodeOf(parent).childAt(index)).handle(); });
+  return produce<Nodes>(child, [&] {
+    const XmlNode element = nodeOf(parent).tree().newElement(toUtf8(view(name)));
+    Ref<IUnknown> handle = element.handle();  // first, because it can fail
+    nodeOf(parent).insert(element, nodeOf(parent).childAt(index));
+    return handle;
+  });
 }
 
 HRESULT DocumentNodes::InsertBefore(IUnknown* newChild, IUnknown* parent, IUnknown* reference,
@@ -222,7 +228,7 @@ HRESULT DocumentNodes::InsertBefore(IUnknown* newChild, IUnknown* parent, IUnkno
 HRESULT DocumentNodes::MoveChild(IUnknown* parent, int32_t from, int32_t to, IUnknown** moved) noexcept {
   return produce<Nodes>(moved, [&] {
     if (!parent) throw Failure(E_POINTER);
-    return handleOrNull(moveChildTo(nodeOf(parent), from, to));
+    return moveChildTo(nodeOf(parent), from, to);
   });
 }
 
@@ -231,7 +237,7 @@ HRESULT DocumentNodes::MoveNode(IUnknown* node, int32_t offset, IUnknown** moved
     if (offset == 0) return nullptr;
     const XmlNode parent = parentOf(nodeOf(node));
     const int32_t index = indexOfNode(parent, nodeOf(node));
-    return handleOrNull(moveChildTo(parent, index, int64_t{index} + offset));
+    return moveChildTo(parent, index, int64_t{index} + offset);
   });
 }
 

@@ -18,12 +18,16 @@ class WriteTargets {
   bool isRuledOutByMode() const { return mode_ == (matches_.empty() ? vornXmlReplaceIfPresent : vornXmlAddIfAbsent); }
   bool areNew() const { return matches_.empty() || mode_ == vornXmlAddDuplicate; }
 
-  // Returns the elements, after creating them if they are new.
-  std::vector<XmlNode> obtain() const {
-    if (!areNew()) return matches_;
-    std::vector<XmlNode> created = document_.CreatePath(expression_, mode_ == vornXmlAddDuplicate);
-    if (created.empty()) throw Failure(E_FAIL, u"The new elements do not match the path: " + toUtf16(expression_));
-    return created;
+  // Calls `write` for each element. New ones are created first, and none of them remains after a failure.
+  void forEach(const auto& write) const {
+    AddedElements added;
+    std::vector<XmlNode> created;
+    if (areNew()) {
+      created = document_.CreatePath(expression_, mode_ == vornXmlAddDuplicate, added);
+      if (created.empty()) throw Failure(E_FAIL, u"The new elements do not match the path: " + toUtf16(expression_));
+    }
+    for (const XmlNode element : areNew() ? created : matches_) write(element);
+    added.keep();
   }
 
  private:
@@ -113,8 +117,7 @@ HRESULT DocumentPaths::SetPropertyX(BSTR path, const VARIANT* value, int32_t typ
     if (targets.isRuledOutByMode()) return S_FALSE;
     const auto synchronizer =
         syncFlag_ || targets.areNew() ? MetadataAuthor::OverridingSynchronizer : MetadataAuthor::Synchronizer;
-    for (const XmlNode element : targets.obtain())
-      encoded.writeTo(element, markSync ? synchronizer : MetadataAuthor::Person);
+    targets.forEach([&](XmlNode each) { encoded.writeTo(each, markSync ? synchronizer : MetadataAuthor::Person); });
     return S_OK;
   });
 }
@@ -125,7 +128,7 @@ HRESULT DocumentPaths::SetAttribute(BSTR path, BSTR attribute, const VARIANT* va
     if (targets.isRuledOutByMode()) return S_FALSE;
     const std::string name = toUtf8(view(attribute)), text = storedTextOf(value);
     requireXmlName(name);
-    for (const XmlNode element : targets.obtain()) element.setAttribute(name, text);
+    targets.forEach([&](XmlNode each) { each.setAttribute(name, text); });
     return S_OK;
   });
 }

@@ -13,10 +13,14 @@ namespace {
 constexpr char16_t kDocumentElement[] = u"XmlDoc";
 
 std::shared_ptr<XmlTree> readDocument(IStream& stream) {
+  uint64_t start = 0;
+  const bool isFile = succeeded(stream.Seek(0, SeekFrom::Current, &start)) && start == 0;
   const std::string bytes = readToEnd(stream);
+  if (isFile) return parseXmlBytes(bytes, nullptr);
+  // The document is inside a stream that may hold other objects after it. A stream that cannot seek may still end with
+  // a line break.
   size_t size = 0;
-  auto tree = parseXmlBytes(bytes, size);
-  // The stream may hold other objects after this one. A stream that cannot seek may still end with a line break.
+  auto tree = parseXmlBytes(bytes, &size);
   if (const std::string_view rest = std::string_view(bytes).substr(size); !rest.empty()) {
     const HRESULT result = stream.Seek(-std::ssize(rest), SeekFrom::Current, nullptr);
     if (!trimmed(rest).empty()) check(result);
