@@ -50,7 +50,8 @@ struct ICursor : IUnknown {
   // A row of another table can be inserted too: its fields are matched by name, and its values are converted.
   virtual HRESULT InsertRow(IRowBuffer* buffer, VARIANT* oid) noexcept = 0;
   // Commits the pending rows of a buffered insert cursor; S_FALSE if there are none. Releasing the cursor flushes
-  // too, but cannot report a failure, so always call Flush and check its result.
+  // too, but cannot report a failure, so always call Flush and check its result. If it fails, rows that were
+  // accepted since the last flush are lost. This can happen earlier; then InsertRow fails until you call Flush.
   virtual HRESULT Flush() noexcept = 0;
 };
 

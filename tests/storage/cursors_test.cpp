@@ -493,6 +493,26 @@ TEST_P(CursorTest, AFullDiskLosesNothingThatWasStored) {
   EXPECT_EQ(count(squares, among({lost.lVal})), 0) << "ObjectIDs are not reused";
 }
 
+// SQLite may roll back all rows of the batch because of one for which there is not enough memory.
+TEST_P(CursorTest, FlushReportsRowsThatWereLostForALackOfMemory) {
+  const auto buffer = newBuffer(squares, {{}, polygon(square(0, 0, 1)), u"x"});
+  int losses = 0;
+  for (int allowed = 0; allowed < 60; ++allowed) {
+    const auto rows = openInsert(squares);
+    const int64_t before = count(squares);
+    int accepted = 0;
+    for (int i = 0; i < 20; ++i) {
+      std::optional<FailingCalls> memory;
+      if (i == 10) memory.emplace(Resource::ProcessMemory, allowed);
+      accepted += rows->InsertRow(buffer.get(), nullptr) == S_OK;
+    }
+    const bool isFlushed = succeeded(rows->Flush());
+    EXPECT_EQ(count(squares) - before, isFlushed ? accepted : 0) << allowed;
+    losses += !isFlushed;
+  }
+  EXPECT_GT(losses, 0);
+}
+
 TEST_P(CursorTest, RunningOutOfMemoryLeavesNoExtraRows) {
   const auto buffer = newBuffer(squares, {{}, polygon(square(0, 0, 1)), u"once"});
   for (const bool buffered : {false, true}) {

@@ -36,7 +36,7 @@ HRESULT InsertCursor::insert(IRowBuffer* buffer, Keep keep, VARIANT* oid) noexce
     values_.read(*buffer);
     const BString globalId = chooseGlobalId(keep.globalId);
     const auto insertRow = [&](uint64_t waiting) {
-      if (waiting != waiting_) requireKept(std::exchange(waiting_, 0));
+      if (waiting != waiting_) requireKept(waiting_);
       if (!waiting || waiting != waiting_) watch_.require();
       waiting_ = waiting;
       return writer_.insert(values_, chooseId(keep.id), globalId.view());

@@ -1,7 +1,7 @@
 // A cursor that writes the values of a row buffer directly to the table, without creating row objects.
 //
 // A buffering cursor leaves its rows uncommitted until the connection's next flush. If they are rolled
-// back before that, the cursor's next insert or Flush fails.
+// back before that, all inserts fail until Flush has reported it.
 #pragma once
 
 #include "core/errors.h"

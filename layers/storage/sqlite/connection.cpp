@@ -416,12 +416,7 @@ void Connection::detectRollback(int cause) noexcept {
   if (!sqlite3_get_autocommit(database_)) return;
   wasMemoryShort_ |= causeOf(database_, cause) == SQLITE_NOMEM;
   if (state_ == State::Waiting) {
-    try {
-      lostBatches_.push_back(batch_);
-    } catch (const std::bad_alloc&) {
-      // The caller still gets the original error.
-    }
-    state_ = State::Idle;
+    endLostBatch();
   } else if (state_ == State::User) {
     state_ = State::RolledBack;
   } else if (!openChanges_) {
@@ -602,6 +597,7 @@ uint64_t Connection::beforeWaitingWrite() {
   parkReaders();
   if (state_ == State::User || openChanges_) return 0;
   if (state_ == State::Idle) {
+    lostBatches_.reserve(lostBatches_.size() + 1);  // endLostBatch must not fail
     beginWaiting();
     state_ = State::Waiting;
     ++batch_;
@@ -628,8 +624,7 @@ void Connection::writeWaitingBoxes() {
     waitingBoxes_.write();
   } catch (...) {
     rollBack();
-    state_ = State::Idle;
-    lostBatches_.push_back(batch_);
+    endLostBatch();
     throw;
   }
 }
@@ -639,12 +634,16 @@ bool Connection::flush() {
   try {
     commit();
   } catch (...) {
-    state_ = State::Idle;  // first, because the next line can run out of memory
-    lostBatches_.push_back(batch_);
+    endLostBatch();
     throw;
   }
   state_ = State::Idle;
   return true;
+}
+
+void Connection::endLostBatch() noexcept {
+  lostBatches_.push_back(batch_);
+  state_ = State::Idle;
 }
 
 void Connection::tryToFlush() noexcept {

@@ -351,6 +351,7 @@ class Connection {
   void execute(const char* sql);
   void setWaitsForDisk(bool waits);
   void beginWaiting();
+  void endLostBatch() noexcept;
   void commit();
   enum class Extent : uint8_t { Transaction, Change };
   void rollBack(Extent extent = Extent::Transaction) noexcept;
