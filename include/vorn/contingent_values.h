@@ -128,7 +128,9 @@ struct IContingentValueSet : IUnknown {
   virtual HRESULT ReorderFields(BSTR fieldGroupName, IEnumBSTR* oldFieldNames, IEnumBSTR* newFieldNames) noexcept = 0;
   virtual HRESULT DeleteFieldGroup(BSTR fieldGroupName) noexcept = 0;
   virtual HRESULT RenameFieldGroup(BSTR oldName, BSTR newName) noexcept = 0;
-  // Read and write the set as bytes. Import adds to the existing values.
+  // Read and write the set as bytes. Import adds to the existing values. The bytes have no 64-bit integers: such a
+  // value comes back as a 32-bit integer or, if it is larger, as a double. Export fails if a double cannot hold it
+  // exactly.
   virtual HRESULT Import(IByteBufferStream* buffer) noexcept = 0;
   virtual HRESULT Export(IByteBufferStream* buffer) noexcept = 0;
   virtual HRESULT IsEqualToBuffer(IByteBufferStream* buffer) noexcept = 0;  // E_FAIL if they differ

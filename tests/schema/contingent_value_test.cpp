@@ -279,10 +279,13 @@ TEST_F(ContingentValueSetTest, RoundTripsThroughItsBytes) {
   ASSERT_EQ(copy->Remove(2), S_OK);
   EXPECT_EQ(copy->IsEqualToBuffer(bytes.get()), E_FAIL);
 
-  add({int64_t{5'000'000'000}});  // the message has no 64-bit type
+  // The message has no 64-bit type.
+  add({int64_t{-7}, int64_t{5'000'000'000}});
   ASSERT_EQ(copy->Clear(), S_OK);
   ASSERT_EQ(copy->Import(exported(set).get()), S_OK);
-  EXPECT_EQ(describe(values(copy)[2].get()), (Fields{"*"}));
+  EXPECT_EQ(describe(values(copy)[2].get()), (Fields{"3:-7", "5:5000000000"}));
+  add({(int64_t{1} << 53) + 1});
+  EXPECT_EQ(set->Export(create<IByteBufferStream>(CLSID_MemoryStream).get()), E_FAIL);
 }
 
 TEST_F(ContingentValueSetTest, WritesEachStringOnceInOrderOfFrequency) {

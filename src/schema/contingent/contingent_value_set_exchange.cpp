@@ -37,6 +37,25 @@ class Dictionary {
   std::unordered_map<std::u16string_view, uint64_t> numbers_;  // occurrence counts before write(), indexes after it
 };
 
+// The message has no 64-bit integers. A small one is written as a 32-bit integer, and a larger one as a double, which
+// holds every integer up to this limit.
+constexpr int64_t kLargestExactDouble = int64_t{1} << 53;
+
+// Call this for every field before the message is changed.
+void requireExact(const FieldContingency& field) {
+  const auto* number = std::get_if<int64_t>(&field.value);
+  if (number && field.kind == vornContingencyValue && (*number > kLargestExactDouble || *number < -kLargestExactDouble))
+    throw Failure(E_FAIL,
+                  u"The contingent value " + toUtf16(std::to_string(*number)) + u" is too large to be exported.");
+}
+
+void writeInteger(int64_t number, Value& value) {
+  if (number >= INT32_MIN && number <= INT32_MAX)
+    value.set_large_integer_value(static_cast<int32_t>(number));
+  else
+    value.set_double_value(static_cast<double>(number));
+}
+
 void write(const FieldContingency& field, const Dictionary& dictionary, Value& value) {
   if (field.kind == vornContingencyAny) return;
   if (field.kind == vornContingencyNull) return static_cast<void>(value.mutable_null_value());
@@ -53,7 +72,7 @@ void write(const FieldContingency& field, const Dictionary& dictionary, Value& v
                  [&](const SharedString& text) { value.set_string_dictionary_value(dictionary.number(text)); },
                  [&](FieldContingency::Range<int32_t> range) { setRange(*value.mutable_integer_range(), range); },
                  [&](FieldContingency::Range<double> range) { setRange(*value.mutable_double_range(), range); },
-                 [](int64_t) {}},  // the message has no 64-bit type: it loads as "any value"
+                 [&](int64_t number) { writeInteger(number, value); }},
       field.value);
 }
 
@@ -127,7 +146,10 @@ void ContingentValueSet::load(const ContingentValueBuffer::ContingentValueSet& m
 void ContingentValueSet::store(ContingentValueBuffer::ContingentValueSet& message) const {
   Dictionary dictionary;
   for (const auto& value : values_)
-    for (const FieldContingency& field : own(value).combination.fields) dictionary.count(field);
+    for (const FieldContingency& field : own(value).combination.fields) {
+      requireExact(field);
+      dictionary.count(field);
+    }
   dictionary.write(message);
   SharedString groupName;  // consecutive values usually share a group, which saves the lookup
   ContingentValueBuffer::FieldGroup* group = nullptr;
