@@ -108,6 +108,10 @@ TEST_P(CursorTest, XmlFilterDefsAreEvaluatedAsXPath) {
   EXPECT_EQ(found(u"//b[@n = '2']"), (Oids{4}));
   EXPECT_EQ(found(u"count(//b) = 0"), (Oids{2}));
   EXPECT_EQ(found(u"//b["), Oids());
+  for (const char16_t* expression : {u"foo(/a)", u"$b = 1", u"p:b"}) {
+    Oids oids;
+    EXPECT_EQ(find(expression, oids), error::InvalidSql) << lastError();
+  }
   const auto findWithoutMemory = [&] {
     Oids oids;
     const HRESULT result = find(u"//b[@n = '2']", oids);

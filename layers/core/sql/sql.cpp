@@ -328,7 +328,7 @@ std::u16string bothClauses(std::u16string_view first, std::u16string_view second
 }
 
 std::u16string SqlFormatHelper::Format(std::u16string_view clause) const {
-  const SqlClause read(clause);
+  const SqlClause read(clause, [&](std::u16string_view name) { return names_.contains(std::u16string(name)); });
   return read.print([&](size_t column) -> std::u16string {
     // Look up the fully qualified name first, then drop one qualifier at a time.
     const std::u16string& name = read.columns()[column];

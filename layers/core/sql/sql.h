@@ -47,6 +47,9 @@ inline bool isBlankClause(std::u16string_view clause) noexcept {
   return SqlTokenizer(clause).next().kind == SqlToken::End;
 }
 
+// Whether a name is that of a column.
+using IsColumn = std::function<bool(std::u16string_view name)>;
+
 // A fragment of a statement: a condition, an expression, a column list, an ordering or a grouping.
 //
 // A clause cannot escape from the position where it is inserted. The constructor throws error::SqlWithComments for
@@ -54,7 +57,8 @@ inline bool isBlankClause(std::u16string_view clause) noexcept {
 class SqlClause {
  public:
   SqlClause() = default;
-  explicit SqlClause(std::u16string_view text);
+  // As in SQLite, TRUE and FALSE are constants unless `isColumn` says that there are columns of these names.
+  explicit SqlClause(std::u16string_view text, const IsColumn& isColumn = {});
 
   // Returns each column once, in order of first use and spelled as it is there. Names in subqueries are excluded.
   const std::vector<std::u16string>& columns() const noexcept { return columns_; }
@@ -87,6 +91,10 @@ std::u16string withoutSqlQuotes(std::u16string_view name);
 
 // Splits a list at its commas and trims the items. Commas inside parentheses or quotes do not split.
 std::vector<std::u16string> splitSqlList(std::u16string_view list);
+
+// Returns whether an item of a list of fields stands for all of them, like "*" and "Trees.*". With a `table`, the
+// latter does only if it names that table.
+bool isAllFields(std::u16string_view item, std::u16string_view table = {});
 
 namespace SqlParse {
 // Returns the tables of a FROM clause in order, without quotes or aliases.

@@ -150,7 +150,7 @@ SqlToken SqlTokenizer::next() noexcept {
 // function name. After a value, a word is an operator or an alias.
 class SqlClauseReader {
  public:
-  explicit SqlClauseReader(SqlClause& clause) : clause_(clause) {
+  SqlClauseReader(SqlClause& clause, const IsColumn& isColumn) : clause_(clause), isColumn_(isColumn) {
     SqlTokenizer tokenizer(clause.text_);
     while (tokens_.emplace_back(tokenizer.next()).kind != SqlToken::End) validate(tokens_.back());
     if (depth_ != 0) throw Failure(error::SqlWithComments, kUnbalanced);
@@ -206,12 +206,17 @@ class SqlClauseReader {
       valueExpected_ = true;
     } else if (isOneOf(token(), kBeforeValue)) {
       valueExpected_ = true;
-    } else if (isOneOf(token(), kValues)) {
+    } else if (isOneOf(token(), kValues) && !isColumnNamedLikeConstant()) {
       valueExpected_ = false;
     } else if (valueExpected_) {
       readColumn();
       valueExpected_ = false;
     }
+  }
+
+  bool isColumnNamedLikeConstant() const {
+    return isColumn_ && valueExpected_ && (token().isWord(u"TRUE") || token().isWord(u"FALSE")) &&
+           isColumn_(token().text);
   }
 
   void readColumn() {
@@ -232,6 +237,7 @@ class SqlClauseReader {
   }
 
   SqlClause& clause_;
+  const IsColumn& isColumn_;
   std::vector<SqlToken> tokens_;
   std::map<std::u16string, size_t, FoldCaseLess> columns_;
   size_t at_ = 0;
@@ -240,7 +246,9 @@ class SqlClauseReader {
   bool valueExpected_ = true;
 };
 
-SqlClause::SqlClause(std::u16string_view text) : text_(text) { SqlClauseReader{*this}; }
+SqlClause::SqlClause(std::u16string_view text, const IsColumn& isColumn) : text_(text) {
+  SqlClauseReader(*this, isColumn);
+}
 
 std::u16string SqlClause::print(const std::function<std::u16string(size_t)>& rename) const {
   std::u16string sql;
@@ -303,6 +311,14 @@ std::vector<std::u16string> splitSqlList(std::u16string_view list) {
   }
   if (start) finish();
   return items;
+}
+
+bool isAllFields(std::u16string_view item, std::u16string_view table) {
+  if (item == u"*") return true;
+  if (!item.ends_with(u".*")) return false;
+  const std::u16string name = withoutSqlQuotes(item.substr(0, item.size() - 2));
+  return table.empty() || FoldCaseEqual()(name, table) ||
+         FoldCaseEqual()(std::u16string_view(name).substr(name.rfind(u'.') + 1), table);
 }
 
 std::vector<std::u16string> SqlParse::ParseTableList(std::u16string_view tables) {

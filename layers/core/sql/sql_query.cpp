@@ -7,18 +7,20 @@
 #include <utility>
 
 #include <vorn/errors.h>
+#include <vorn/geometry.h>
 #include <vorn/streams.h>
 #include <vorn/time_values.h>
 #include <vorn/workspace.h>
 
+#include "core/sql/row_table.h"
 #include "core/sql/sql_values.h"
+#include "framework/text/utf8.h"
 #include "platform/answer.h"
 
 namespace vorn {
 namespace {
 
-void bindBytes(sqlite3_stmt* statement, int parameter, IByteBufferStream& stream) {
-  const std::span<const char> bytes = ask(stream, &IByteBufferStream::GetBuffer);
+void bindBytes(sqlite3_stmt* statement, int parameter, std::span<const char> bytes) {
   // The limit is for what a clause makes of the values, not for the values.
   sqlite3* const connection = sqlite3_db_handle(statement);
   if (std::cmp_greater(bytes.size(), sqlite3_limit(connection, SQLITE_LIMIT_LENGTH, -1)))
@@ -32,19 +34,57 @@ void bindBytes(sqlite3_stmt* statement, int parameter, IByteBufferStream& stream
 void bindObject(sqlite3_stmt* statement, int parameter, IUnknown* object, vornFieldType type) {
   if (const auto timestamp = query<ITimestampOffset>(object))
     return bindSqlValue(statement, parameter, Variant(ask(*timestamp, &ITimestampOffset::get_Text).view()), type);
-  if (const auto bytes = query<IByteBufferStream>(object)) return bindBytes(statement, parameter, *bytes);
-  // A clause can only test shapes and rasters for null, so any other value can represent them.
-  sqlite3_bind_zeroblob(statement, parameter, 0);
+  if (const auto stream = query<IByteBufferStream>(object))
+    return bindBytes(statement, parameter, ask(*stream, &IByteBufferStream::GetBuffer));
+  std::vector<char> bytes;  // of a shape, as it is stored; a clause can only test rasters for null
+  if (const auto shape = query<IGeometryBytes>(object)) {
+    bytes.resize(ask(*shape, &IGeometryBytes::get_ByteCount));
+    check(shape->ExportBytes(static_cast<int32_t>(bytes.size()), bytes.data()));
+  }
+  bindBytes(statement, parameter, bytes);
 }
 
 }  // namespace
 
-void SqlQuery::Close::operator()(sqlite3* connection) const noexcept { sqlite3_close(connection); }
-void SqlQuery::Close::operator()(sqlite3_stmt* statement) const noexcept { sqlite3_finalize(statement); }
+// Two statements evaluate a row. The first casts its values to the column types of a stored table, because the types
+// determine how SQLite compares values. The second evaluates the clause on the results of the first.
+struct SqlQuery::Evaluator {
+  struct Close {
+    void operator()(sqlite3* connection) const noexcept { sqlite3_close(connection); }
+    void operator()(sqlite3_stmt* statement) const noexcept { sqlite3_finalize(statement); }
+  };
+  using StatementPointer = std::unique_ptr<sqlite3_stmt, Close>;
 
-SqlQuery::SqlQuery(std::u16string_view whereClause) {
+  Evaluator() {
+    sqlite3* opened = nullptr;
+    const int result = sqlite3_open_v2(":memory:", &opened, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr);
+    connection.reset(opened);
+    if (!sqlSucceeded(result)) throw Failure(error::DatabaseError);
+    // Limit the string length: PRINTF, REPLACE and others can build huge strings from a short clause.
+    sqlite3_limit(opened, SQLITE_LIMIT_LENGTH, 16 << 20);
+    check(registerSqlFunctions(opened));
+  }
+  // Returns null for invalid SQL.
+  StatementPointer prepare(std::u16string_view sql) const {
+    sqlite3_stmt* statement = nullptr;
+    const int result = sqlite3_prepare16_v2(connection.get(), sql.data(),
+                                            static_cast<int>(sql.size() * sizeof(char16_t)), &statement, nullptr);
+    static_cast<void>(sqlSucceeded(result));  // throws if memory ran out
+    return StatementPointer(statement);
+  }
+
+  RowTable rows;
+  std::unique_ptr<sqlite3, Close> connection;
+  StatementPointer row, clause;
+};
+
+SqlQuery::SqlQuery(SqlQuery&&) noexcept = default;
+SqlQuery& SqlQuery::operator=(SqlQuery&&) noexcept = default;
+SqlQuery::~SqlQuery() = default;
+
+SqlQuery::SqlQuery(std::u16string_view whereClause, const IsColumn& isColumn) {
   try {
-    clause_ = SqlClause(whereClause);
+    clause_ = SqlClause(whereClause, isColumn);
   } catch (const Failure&) {
     return;
   }
@@ -61,52 +101,45 @@ void SqlQuery::SetColumnTypes(std::span<const vornFieldType> types) {
   prepare();
 }
 
-// Prepares one statement for all rows, with a parameter for each column. The parameters are cast to the column
-// types of a stored table, because the types determine how SQLite compares values.
 void SqlQuery::prepare() {
-  if (!connection_) {
-    sqlite3* connection = nullptr;
-    const int opened = sqlite3_open_v2(":memory:", &connection, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr);
-    connection_.reset(connection);
-    if (!sqlSucceeded(opened)) throw Failure(error::DatabaseError);
-    // Limit the string length: PRINTF, REPLACE and others can build huge strings from a short clause.
-    sqlite3_limit(connection, SQLITE_LIMIT_LENGTH, 16 << 20);
-    check(registerSqlFunctions(connection));
-  }
-
-  std::string row = "SELECT 1 FROM (SELECT 0";
+  if (!evaluator_) evaluator_ = std::make_unique<Evaluator>();
+  Evaluator& evaluator = *evaluator_;
+  evaluator.clause = nullptr;
+  std::string row = "SELECT 0";
+  evaluator.rows.columns = "CREATE TABLE x(c0";
   for (size_t i = 0; i < types_.size(); ++i) {
-    const std::string_view type = sqlColumnType(types_[i]);
-    const size_t affinity = std::min(type.find(' '), type.size());  // a collation may follow
-    row += fmt::format(", CAST(?{0} AS {1}){2} AS c{0}", i + 1, type.substr(0, affinity), type.substr(affinity));
+    const std::string_view type = sqlColumnType(types_[i]);  // a collation may follow the first word
+    row += fmt::format(", CAST(?{} AS {})", i + 1, type.substr(0, type.find(' ')));
+    evaluator.rows.columns += fmt::format(", c{} {}", i + 1, type);
   }
-  row += ") WHERE (";
-  std::u16string sql(row.begin(), row.end());
-  sql += clause_.print([](size_t column) {
-    const std::string name = fmt::format("c{}", column + 1);
-    return std::u16string(name.begin(), name.end());
-  });
-  sql += u')';
-  sqlite3_stmt* statement = nullptr;
-  const int prepared = sqlite3_prepare16_v2(connection_.get(), sql.data(),
-                                            static_cast<int>(sql.size() * sizeof(char16_t)), &statement, nullptr);
-  statement_.reset(statement);
-  code_ = sqlSucceeded(prepared) ? Valid : Invalid;
+  evaluator.rows.columns += ')';
+  evaluator.row = evaluator.prepare(toUtf16(row));
+  evaluator.rows.values = evaluator.row.get();
+  if (evaluator.rows.registerIn(evaluator.connection.get()) != SQLITE_OK) throw std::bad_alloc();
+  const std::u16string clause = clause_.print([](size_t column) { return toUtf16(fmt::format("c{}", column + 1)); });
+  // Unlike the first statement, the second one would accept aggregate functions.
+  if (evaluator.prepare(u"SELECT 1 FROM vorn_row WHERE (" + clause + u")"))
+    evaluator.clause = evaluator.prepare(u"SELECT CASE WHEN (" + clause + u") THEN 1 ELSE 0 END FROM vorn_row");
+  code_ = evaluator.row && evaluator.clause ? Valid : Invalid;
 }
 
 bool SqlQuery::EvaluateExpression(std::span<const Variant> values) {
-  if (!statement_ || values.size() != types_.size()) throw Failure(E_UNEXPECTED);
+  if (!IsValid() || values.size() != types_.size()) throw Failure(E_UNEXPECTED);
+  sqlite3_stmt *const row = evaluator_->row.get(), *const clause = evaluator_->clause.get();
+  sqlite3_reset(row);
   for (size_t i = 0; i < values.size(); ++i) {
     const int parameter = static_cast<int>(i + 1);
     if (values[i].vt == VT_UNKNOWN && values[i].punkVal)
-      bindObject(statement_.get(), parameter, values[i].punkVal, types_[i]);
+      bindObject(row, parameter, values[i].punkVal, types_[i]);
     else
-      bindSqlValue(statement_.get(), parameter, values[i], types_[i]);
+      bindSqlValue(row, parameter, values[i], types_[i]);
   }
-  const int result = sqlite3_step(statement_.get());
-  sqlite3_reset(statement_.get());
-  if (!sqlSucceeded(result)) throw Failure(error::InvalidSql);
-  return result == SQLITE_ROW;
+  int result = sqlite3_step(row);
+  if (result == SQLITE_ROW) result = sqlite3_step(clause);
+  if (result == SQLITE_ROW) return sqlite3_column_int(clause, 0) != 0;
+  sqlite3_reset(clause);  // it starts again with the next row
+  static_cast<void>(sqlSucceeded(result));  // throws if memory ran out
+  throw Failure(error::InvalidSql);
 }
 
 std::u16string_view SqlQuery::GetSpecialCharacter(int32_t code) noexcept {

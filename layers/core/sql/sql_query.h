@@ -14,8 +14,6 @@
 
 #include "core/sql/sql.h"
 
-struct sqlite3_stmt;
-
 namespace vorn {
 
 class SqlQuery {
@@ -27,7 +25,11 @@ class SqlQuery {
     HasSubquery = 8,
   };
 
-  explicit SqlQuery(std::u16string_view whereClause);
+  // Pass `isColumn` if the fields may have names such as True; see SqlClause.
+  explicit SqlQuery(std::u16string_view whereClause, const IsColumn& isColumn = {});
+  SqlQuery(SqlQuery&&) noexcept;
+  SqlQuery& operator=(SqlQuery&&) noexcept;
+  ~SqlQuery();
 
   bool IsValid() const noexcept { return code_ == Valid; }
   int32_t GetReturnCode() const noexcept { return code_; }
@@ -47,12 +49,8 @@ class SqlQuery {
  private:
   void prepare();
 
-  struct Close {
-    void operator()(sqlite3* connection) const noexcept;
-    void operator()(sqlite3_stmt* statement) const noexcept;
-  };
-  std::unique_ptr<sqlite3, Close> connection_;
-  std::unique_ptr<sqlite3_stmt, Close> statement_;
+  struct Evaluator;
+  std::unique_ptr<Evaluator> evaluator_;  // null until the columns are known
   SqlClause clause_;
   std::vector<vornFieldType> types_;
   ReturnCode code_ = Invalid;

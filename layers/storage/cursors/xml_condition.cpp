@@ -4,6 +4,7 @@
 
 #include <memory>
 #include <new>
+#include <optional>
 
 #include "framework/xml/quiet_libxml.h"
 #include "framework/xml/xpath.h"
@@ -23,13 +24,15 @@ bool isValidXPath(const unsigned char* expression) {
   return compiled != nullptr;
 }
 
-bool isTrueFor(const char* document, int size, const char* expression) {
+// Returns nullopt if the expression cannot be evaluated, for example because it calls an unknown function.
+std::optional<bool> isTrueFor(const char* document, int size, const char* expression) {
   const libxml::Quiet quiet;
   const std::unique_ptr<xmlDoc, Free> parsed(xmlReadMemory(document, size, nullptr, nullptr, XML_PARSE_NONET));
   quiet.requireMemory();
   if (!parsed) return false;
   const auto result = libxml::evaluateXPath(expression, *libxml::newXPathContext(parsed.get()));
-  return result && xmlXPathCastToBoolean(result.get());
+  if (!result) return std::nullopt;
+  return xmlXPathCastToBoolean(result.get()) != 0;
 }
 
 void testXPath(sqlite3_context* call, int, sqlite3_value** values) noexcept {
@@ -44,8 +47,11 @@ void testXPath(sqlite3_context* call, int, sqlite3_value** values) noexcept {
       sqlite3_set_auxdata(call, kExpression, &isValid, nullptr);
     }
     const auto* document = static_cast<const char*>(sqlite3_value_blob(values[0]));
-    sqlite3_result_int(call, document && isTrueFor(document, sqlite3_value_bytes(values[0]),
-                                                   reinterpret_cast<const char*>(expression)));
+    const std::optional<bool> isTrue =
+        document ? isTrueFor(document, sqlite3_value_bytes(values[0]), reinterpret_cast<const char*>(expression))
+                 : false;
+    if (!isTrue) return sqlite3_result_error(call, "The XPath expression cannot be evaluated.", -1);
+    sqlite3_result_int(call, *isTrue);
   } catch (const std::bad_alloc&) {
     sqlite3_result_error_nomem(call);
   }

@@ -241,7 +241,7 @@ void DeltaTable::claim(ITable& table) const {
 
 // Removes the edited table's name, and replaces the names of renamed fields.
 std::u16string DeltaTable::translate(std::u16string_view clause) const {
-  const SqlClause read(clause);
+  const SqlClause read(clause, [&](std::u16string_view name) { return names_.contains(std::u16string(name)); });
   return read.print([&](size_t column) -> std::u16string {
     const std::u16string name = withoutSqlQuotes(read.columns()[column]);
     const size_t point = name.rfind(u'.');

@@ -75,7 +75,7 @@ std::vector<int32_t> distinctFieldsOf(IQueryFilter& filter, const EditedTable& t
   if (!SqlTokenizer(prefix.view()).next().isWord(u"DISTINCT")) return {};
   std::vector<int32_t> fields;
   for (const std::u16string& item : splitSqlList(ask(filter, &IQueryFilter::get_SubFields).view())) {
-    if (item.ends_with(u'*')) return {};
+    if (isAllFields(item)) return {};
     const std::u16string name = withoutSqlQuotes(item);
     const int32_t whole = fieldIndexOf(*table.fields, name);
     fields.push_back(whole >= 0 ? whole : fieldIndexOf(*table.fields, name.substr(name.rfind(u'.') + 1)));

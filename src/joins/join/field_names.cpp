@@ -21,7 +21,7 @@ int32_t findField(ITable& table, std::u16string_view name) {
 
 // Replaces each column that is a field of the table by the result of `rename` for that field's name.
 std::u16string renameColumns(ITable& table, std::u16string_view whereClause, auto rename) {
-  const SqlClause clause(whereClause);
+  const SqlClause clause(whereClause, [&](std::u16string_view name) { return FindFieldUnquoted(table, name) >= 0; });
   const Ref<IFields> fields = ask(table, &ITable::get_Fields);
   return clause.print([&](size_t column) -> std::u16string {
     const int32_t field = FindFieldUnquoted(table, clause.columns()[column]);
@@ -68,7 +68,7 @@ int32_t FindFieldUnquoted(ITable& table, std::u16string_view name) {
 std::optional<std::vector<int32_t>> findListedFields(std::u16string_view list,
                                                      const std::function<int32_t(std::u16string_view name)>& find) {
   const std::vector<std::u16string> names = splitSqlList(list);
-  if (names.empty() || std::ranges::any_of(names, [](const auto& name) { return name.ends_with(u'*'); }))
+  if (names.empty() || std::ranges::any_of(names, [](const auto& name) { return isAllFields(name); }))
     return std::nullopt;
   std::vector<int32_t> found;
   for (const std::u16string& name : names)

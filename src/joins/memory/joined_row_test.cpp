@@ -8,7 +8,8 @@
 namespace vorn::joins {
 
 JoinedRowTest::JoinedRowTest(const JoinSettings& join, std::u16string_view whereClause)
-    : query_(whereClause), sourceFieldCount_(join.fields->sourceFieldCount) {
+    : query_(whereClause, [&](std::u16string_view name) { return findJoinedField(join, name) >= 0; }),
+      sourceFieldCount_(join.fields->sourceFieldCount) {
   if (!query_.IsValid()) throw Failure(error::InvalidSql, std::u16string(whereClause));
   std::vector<vornFieldType> types;
   for (const std::u16string& column : query_.QueryExpressionColumns()) {

@@ -149,7 +149,7 @@ class SearchPlanner {
       if (!plan_.usesMap) return check(plan_.destinationFilter->put_WhereClause(clauseFor(*join_.destination, clause)));
     }
     fetched_.insert(fetched_.end(), test.origins().begin(), test.origins().end());
-    plan_.test = std::move(test);
+    plan_.test.emplace(std::move(test));
   }
   static BString clauseFor(ITable& table, std::u16string_view clause) {
     return TranslateWhereClause(unqualifyColumns(table, clause), nullptr, workspaceOfTable(&table).get());

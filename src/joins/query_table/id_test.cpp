@@ -24,7 +24,9 @@ bool refersToIds(const OpenQuery& open, std::u16string_view sql) {
 // Returns the clause if it refers to the ObjectIDs, which are not in the database. Otherwise returns null.
 std::unique_ptr<SqlQuery> clauseOnIds(const OpenQuery& open, IQueryFilter& filter) {
   const BString clause = ask(filter, &IQueryFilter::get_WhereClause);
-  return refersToIds(open, clause.view()) ? std::make_unique<SqlQuery>(clause.view()) : nullptr;
+  if (!refersToIds(open, clause.view())) return nullptr;
+  return std::make_unique<SqlQuery>(clause.view(),
+                                    [&](std::u16string_view name) { return fieldIndexOf(*open.fields, name) >= 0; });
 }
 
 // The database may have another column with the name of the ObjectID field, and would sort by that.

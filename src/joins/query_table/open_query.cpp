@@ -106,7 +106,7 @@ void completeFields(IWorkspaceQueryTable& workspace, IQueryDefinition& definitio
   Names items = splitSqlList(ask(definition, &IQueryDefinition::get_SubFields).view());
   if (items.empty()) items = {u"*"};
   for (const std::u16string& item : items)
-    add(item == u"*" || item.ends_with(u".*") ? fieldsOfStar(workspace, definition, item) : Names{item});
+    add(isAllFields(item) ? fieldsOfStar(workspace, definition, item) : Names{item});
   for (const std::u16string& name : key)
     if (!selectsField(fields, name)) fields.push_back(name);
   check(definition.put_SubFields(BString(listOf(fields))));

@@ -22,7 +22,10 @@ namespace {
 // A where clause, bound to the fields of a class.
 class RowCondition {
  public:
-  RowCondition(std::u16string_view clause, IFeatureClass& featureClass) : query_(clause) {
+  RowCondition(std::u16string_view clause, IFeatureClass& featureClass)
+      : query_(clause, [&](std::u16string_view name) {
+          return fieldIndexOf(*ask(featureClass, &IClass::get_Fields), name) >= 0;
+        }) {
     if (!query_.IsValid()) throw Failure(error::InvalidSql, std::u16string(clause));
     const Ref<IFields> fields = ask(featureClass, &IClass::get_Fields);
     std::vector<vornFieldType> types;
