@@ -92,5 +92,15 @@ TEST(QueryAttachmentsTest, HostileStringsCannotWidenTheResult) {
                 {{.sizes = u"99999999999999999999"}, invalid}});
 }
 
+// The clauses come from the clients of a web service.
+TEST(QueryAttachmentsTest, AnEndlessClauseIsStopped) {
+  const Album album(Keys::GlobalIds);
+  std::vector<Ref<IAttachmentInfo>> found;
+  EXPECT_EQ(album.manager.query({.where = u"(WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i FROM n) "
+                                          "SELECT max(i) FROM n) > 0"},
+                                found),
+            E_ABORT);
+}
+
 }  // namespace
 }  // namespace vorn::stored::attached

@@ -137,7 +137,7 @@ bool SqlQuery::EvaluateExpression(std::span<const Variant> values) {
   int result = sqlite3_step(row);
   if (result == SQLITE_ROW) result = sqlite3_step(clause);
   if (result == SQLITE_ROW) return sqlite3_column_int(clause, 0) != 0;
-  sqlite3_reset(clause);  // it starts again with the next row
+  sqlite3_reset(clause);                    // it starts again with the next row
   static_cast<void>(sqlSucceeded(result));  // throws if memory ran out
   throw Failure(error::InvalidSql);
 }

@@ -12,6 +12,7 @@
 #include <vorn/time_values.h>
 
 #include "core/sql/sql.h"
+#include "core/sql/time_limit.h"
 #include "core/tables/cursor_base.h"
 #include "core/tables/searches.h"
 #include "framework/cloning/cloning.h"
@@ -109,7 +110,8 @@ TableQuery::TableQuery(const TableSchema& table, IQueryFilter* filter) : table_(
   locateId(table);
 }
 
-TableQuery::TableQuery(const QuerySchema& result, IQueryFilter* filter) : result_(&result), table_(result.sqlName) {
+TableQuery::TableQuery(const QuerySchema& result, IQueryFilter* filter)
+    : result_(&result), table_(result.sqlName), timeLimit_(result.timeLimit) {
   if (!result.condition.empty()) addCondition(result.condition);
   readFields(result, filter);
   if (filter) readFilter(result, filter);
@@ -137,6 +139,11 @@ std::string TableQuery::objectId() const {
   return column(*result_, result_->key);
 }
 
+SqlClause TableQuery::clauseOf(std::u16string_view text) const {
+  if (!result_) return SqlClause(text);
+  return SqlClause(text, [&](std::u16string_view name) { return result_->resolve(name) >= 0; });
+}
+
 // Replaces the names of a result's fields by their SQL. Other names may still be columns of the query's tables.
 // Qualifies the names of a table's rowid, because SQLite recognizes them alone only if there is no other table.
 std::string TableQuery::print(const TableSchema& table, const SqlClause& clause) const {
@@ -157,8 +164,9 @@ void TableQuery::readFilter(const TableSchema& table, IQueryFilter* filter) {
   check(filter->get_WhereClause(clause.out()));
   const bool hasClause = !isBlankClause(clause.view());
   readIds(filter);
+  if (const int32_t limit = timeLimitOf(filter)) timeLimit_ = limit;
   const size_t before = rest_.size();
-  if (hasClause && !readComparison(table, clause.view())) addCondition(print(table, SqlClause(clause.view())));
+  if (hasClause && !readComparison(table, clause.view())) addCondition(print(table, clauseOf(clause.view())));
   if (const auto spatial = query<ISpatialFilter>(filter)) readShape(table, spatial.get(), hasClause);
   if (idSet_) addIds(rest_.size() > before);
   if (spatialTest_) addCondition(fmt::format("vorn_passes(?{}, {})", int{kTest}, column(table, table.shape)));
@@ -232,7 +240,8 @@ void TableQuery::readFields(const TableSchema& table, IQueryFilter* filter) {
     return;
   }
   const std::vector<std::u16string> items = splitSqlList(list.view());
-  const auto isAll = [](const std::u16string& item) { return item.ends_with(u'*'); };
+  const std::u16string_view name = result_ ? std::u16string_view() : table.name;
+  const auto isAll = [&](const std::u16string& item) { return isAllFields(item, name); };
   if (items.empty() || std::ranges::any_of(items, isAll))
     for (size_t i = 0; i < table.fields.size(); ++i) addField(table, static_cast<int>(i));
   else
@@ -349,6 +358,7 @@ std::string TableQuery::count() const {
 }
 
 void TableQuery::bind(Statement& statement) const {
+  statement.limitTime(timeLimit_);
   // Binding a parameter that the statement does not use has no effect.
   idList_ = ids_;
   if (hasOneId_)

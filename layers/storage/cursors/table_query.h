@@ -70,6 +70,7 @@ class TableQuery {
   int requireField(const TableSchema& table, const std::u16string& name) const;
   std::string column(const TableSchema& table, int field) const;
   std::string objectId() const;
+  SqlClause clauseOf(std::u16string_view text) const;
   std::string print(const TableSchema& table, const SqlClause& clause) const;
 
   const QuerySchema* result_ = nullptr;  // null for a stored table
@@ -93,6 +94,7 @@ class TableQuery {
   mutable IdList comparedNumberList_;
   int32_t limit_ = -1;
   int32_t offset_ = 0;
+  int32_t timeLimit_ = 0;  // see IClauseTimeLimit
 };
 
 // Accepts only DISTINCT, ALL and a blank clause. Throws InvalidSql.

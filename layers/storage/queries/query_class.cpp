@@ -6,6 +6,7 @@
 #include <vorn/workspace.h>
 
 #include "core/persistence/stream_form.h"
+#include "core/sql/time_limit.h"
 #include "framework/text/utf8.h"
 #include "storage/datasets/dataset_rows.h"
 #include "storage/queries/query_result.h"
@@ -13,8 +14,8 @@
 
 namespace vorn::storage {
 
-class SqlQueryDescription final
-    : public Implements<SqlQueryDescription, ISqlQueryDescription, Streamed, Also<IPersist, IPersistStream>> {
+class SqlQueryDescription final : public Implements<SqlQueryDescription, ISqlQueryDescription, Streamed,
+                                                    Also<IPersist, IPersistStream>, IClauseTimeLimit> {
  public:
   static constexpr ClassInfo about{.clsid = CLSID_SqlQueryDescription, .name = u"SqlQueryDescription"};
   static const StreamForm<SqlQueryDescription> streamForm;
@@ -31,18 +32,27 @@ class SqlQueryDescription final
   HRESULT get_ShapeType(vornGeometryType* type) noexcept override { return answer(type, shapeType_); }
   HRESULT get_ShapeFieldName(BSTR* name) noexcept override { return answer(name, shapeFieldName_); }
   HRESULT get_Query(BSTR* query) noexcept override { return answer(query, query_); }
+  HRESULT get_TimeLimit(int32_t* milliseconds) noexcept override { return answer(milliseconds, timeLimit_); }
+  HRESULT put_TimeLimit(int32_t milliseconds) noexcept override {
+    timeLimit_ = milliseconds;
+    return S_OK;
+  }
   HRESULT get_IsSpatial(VARIANT_BOOL* isSpatial) noexcept override { return answer(isSpatial, isSpatial_); }
 
  private:
   std::u16string query_, shapeFieldName_;
   vornGeometryType shapeType_ = vornGeometryNull;
   VARIANT_BOOL isSpatial_ = VARIANT_FALSE;
+  int32_t timeLimit_ = 0;
 };
 
-const StreamForm<SqlQueryDescription> SqlQueryDescription::streamForm({1}, {&SqlQueryDescription::query_,
-                                                                            &SqlQueryDescription::isSpatial_,
-                                                                            &SqlQueryDescription::shapeType_,
-                                                                            &SqlQueryDescription::shapeFieldName_});
+const StreamForm<SqlQueryDescription> SqlQueryDescription::streamForm(
+    {1}, {StreamForm<SqlQueryDescription>::Item(&SqlQueryDescription::query_)
+              .reading([](SqlQueryDescription& self, IStream* stream) {
+                self.timeLimit_ = kLoadedClauseLimit;
+                return read(stream, self.query_);
+              }),
+          &SqlQueryDescription::isSpatial_, &SqlQueryDescription::shapeType_, &SqlQueryDescription::shapeFieldName_});
 
 namespace {
 
@@ -60,7 +70,8 @@ Ref<ISqlQueryDescription> describeQueryClass(Workspace& workspace, std::u16strin
 Ref<ITable> openQueryClass(Workspace& workspace, std::u16string_view name, ISqlQueryDescription& description) {
   if (!canNameTable(name)) throw Failure(error::InvalidQueryClassName, std::u16string(name));
   if (isNameTaken(workspace.connection(), name)) throw Failure(error::FeatureClassExists, std::u16string(name));
-  const QueryText text = queryTextOf(ask(description, &ISqlQueryDescription::get_Query).view());
+  QueryText text = queryTextOf(ask(description, &ISqlQueryDescription::get_Query).view());
+  text.timeLimit = timeLimitOf(&description);
   QuerySchema schema = describeQuery(workspace.connection(), workspace.domains(), text);
   const vornGeometryType type = ask(description, &ISqlQueryDescription::get_ShapeType);
   if (schema.shape >= 0 && schema.geometryType == vornGeometryAny && type != vornGeometryNull) {

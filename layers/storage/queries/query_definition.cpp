@@ -2,6 +2,7 @@
 
 #include <vorn/query_definitions.h>
 
+#include "core/sql/time_limit.h"
 #include "framework/cloning/cloning.h"
 #include "storage/queries/query_result.h"
 
@@ -9,7 +10,7 @@ namespace vorn::storage {
 namespace {
 
 class QueryDefinition final : public Implements<QueryDefinition, Also<IQueryDefinition, IQueryDefinition2>,
-                                                IQueryDefinition2, IQueryDefinitionFlag, Cloned> {
+                                                IQueryDefinition2, IQueryDefinitionFlag, IClauseTimeLimit, Cloned> {
  public:
   static constexpr ClassInfo about{
       .clsid = Guid("7B3E51C4-2A96-4D0F-B8E7-64C1D09A5F32"), .name = u"QueryDefinition", .isCreatable = false};
@@ -40,6 +41,12 @@ class QueryDefinition final : public Implements<QueryDefinition, Also<IQueryDefi
   HRESULT get_Flag(VARIANT_BOOL* isSet) noexcept override { return answer(isSet, flag_); }
   HRESULT SetFlag() noexcept override {
     flag_ = true;
+    return S_OK;
+  }
+
+  HRESULT get_TimeLimit(int32_t* milliseconds) noexcept override { return answer(milliseconds, text_.timeLimit); }
+  HRESULT put_TimeLimit(int32_t milliseconds) noexcept override {
+    text_.timeLimit = milliseconds;
     return S_OK;
   }
 

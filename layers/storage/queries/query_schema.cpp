@@ -44,7 +44,9 @@ vornFieldType widened(vornFieldType type, sqlite3_stmt* row, int column) {
 
 class QueryDescriber {
  public:
-  QueryDescriber(Connection& connection, const QueryText& text) : connection_(connection), clauses_(text) {}
+  QueryDescriber(Connection& connection, const QueryText& text) : connection_(connection), clauses_(text) {
+    schema_.timeLimit = text.timeLimit;
+  }
 
   QuerySchema describe() {
     schema_.hasRowNumbers = false;
@@ -73,6 +75,7 @@ class QueryDescriber {
   Statement prepareReading(const std::string& sql) {
     Statement statement = connection_.prepareForeign(sql);
     if (!statement.isReadOnly()) throw Failure(error::InvalidSql, toUtf16(sql));
+    statement.limitTime(schema_.timeLimit);
     return statement;
   }
   Statement prepareColumns(std::string_view columns) {

@@ -33,6 +33,7 @@ struct QuerySchema : TableSchema {
   std::vector<int> inferred;    // the fields whose type was inferred from the values that the query returned
   std::string condition;        // empty if there is none
   bool hasQualifiedNames = false;
+  int32_t timeLimit = 0;  // of the query; see IClauseTimeLimit
 
   // Set if searches can use the spatial index of the shape field's table.
   int32_t shapeClassId = -1;

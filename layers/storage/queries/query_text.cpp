@@ -6,6 +6,7 @@
 #include <vorn/errors.h>
 
 #include "core/sql/sql.h"
+#include "core/sql/time_limit.h"
 #include "framework/text/utf8.h"
 #include "platform/answer.h"
 #include "storage/cursors/table_query.h"
@@ -123,6 +124,7 @@ QueryText queryTextOf(IQueryDefinition& definition) {
     text.prefix = ask(*clauses, &IQueryDefinition2::get_PrefixClause).str();
     text.postfix = ask(*clauses, &IQueryDefinition2::get_PostfixClause).str();
   }
+  text.timeLimit = timeLimitOf(&definition);
   return text;
 }
 

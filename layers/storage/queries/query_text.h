@@ -2,6 +2,7 @@
 #pragma once
 
 #include <string>
+#include <tuple>
 #include <vector>
 
 #include <vorn/query.h>
@@ -15,7 +16,12 @@ struct QueryText {
   std::u16string whereClause;
   std::u16string prefix;
   std::u16string postfix;
-  friend bool operator==(const QueryText&, const QueryText&) = default;
+  int32_t timeLimit = 0;  // see IClauseTimeLimit
+  // Compares the texts only.
+  friend bool operator==(const QueryText& a, const QueryText& b) {
+    return std::tie(a.tables, a.subFields, a.whereClause, a.prefix, a.postfix) ==
+           std::tie(b.tables, b.subFields, b.whereClause, b.prefix, b.postfix);
+  }
 };
 
 // Reads the texts of any query definition. Throws if a getter fails.

@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <chrono>
 #include <memory>
 #include <utility>
 
@@ -70,6 +71,44 @@ void ignoreFailure(Action&& action) noexcept {
   }
 }
 
+// Stops the connection's statements when they take too long or need too much memory.
+class StepLimit {
+ public:
+  StepLimit(sqlite3* database, int32_t milliseconds) noexcept
+      : database_(database),
+        end_(std::chrono::steady_clock::now() + std::chrono::milliseconds(milliseconds)),
+        mostMemory_(sqlite3_memory_used() + kMemory),
+        longestValue_(sqlite3_limit(database, SQLITE_LIMIT_LENGTH, kLongestValue)) {
+    constexpr int kInstructions = 10'000;  // between two checks; they take less than a millisecond
+    sqlite3_progress_handler(
+        database, kInstructions, [](void* self) { return int{static_cast<StepLimit*>(self)->mustStop()}; }, this);
+  }
+  ~StepLimit() {
+    sqlite3_progress_handler(database_, 0, nullptr, nullptr);
+    sqlite3_limit(database_, SQLITE_LIMIT_LENGTH, longestValue_);
+  }
+  StepLimit(const StepLimit&) = delete;
+  StepLimit& operator=(const StepLimit&) = delete;
+
+  bool hasStopped() const noexcept { return hasStopped_; }
+
+ private:
+  // Stored values have to fit in too, such as attachments.
+  static constexpr int kLongestValue = 256 << 20;
+  static constexpr sqlite3_int64 kMemory = sqlite3_int64{1} << 30;  // of the whole process, beyond what it uses now
+
+  bool mustStop() noexcept {
+    hasStopped_ = std::chrono::steady_clock::now() > end_ || sqlite3_memory_used() > mostMemory_;
+    return hasStopped_;
+  }
+
+  sqlite3* const database_;
+  const std::chrono::steady_clock::time_point end_;
+  const sqlite3_int64 mostMemory_;
+  const int longestValue_;
+  bool hasStopped_ = false;
+};
+
 // Records something that the statement would change. Returns what the authorizer answers.
 template <class Action>
 int record(Connection::Foreign& statement, Action&& action) noexcept {
@@ -85,6 +124,8 @@ int record(Connection::Foreign& statement, Action&& action) noexcept {
 // The authorizer callback. It restricts only statements that prepareForeign is preparing.
 int authorize(void* foreign, int action, const char* first, const char* second, const char* database,
               const char* trigger) {
+  // SQLite runs this pragma, which writes, when a query reads the table pragma_optimize.
+  if (action == SQLITE_PRAGMA && !sqlite3_stricmp(first, "optimize")) return SQLITE_DENY;
   auto& statement = *static_cast<Connection::Foreign*>(foreign);
   if (!statement.isPreparing) return SQLITE_OK;
   // A temporary table would hide the stored table of the same name.
@@ -132,6 +173,18 @@ int authorize(void* foreign, int action, const char* first, const char* second, 
 
 Statement::~Statement() {
   if (statement_) connection_->returnToCache(statement_);
+}
+
+bool Statement::stepWithLimit() {
+  StepLimit limit(connection_->get(), timeLimit_);
+  const int result = sqlite3_step(statement_);
+  if (limit.hasStopped()) {
+    sqlite3_reset(statement_);
+    connection_->detectRollback();
+    throw Failure(E_ABORT, u"The search was stopped because it takes too long or needs too much memory.");
+  }
+  if (connection_->isAlone_) requireFileUnchanged();
+  return result == SQLITE_ROW || finish(result);
 }
 
 // Returns whether there is a row after all.

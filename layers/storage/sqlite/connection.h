@@ -52,6 +52,9 @@ class Statement {
   void bindBlob(int index, const void* data, size_t size);
   void bindPointer(int index, void* pointer, const char* type);
 
+  // From now on, a step that takes longer, or needs too much memory, fails with E_ABORT. 0 removes the limit.
+  void limitTime(int32_t milliseconds) noexcept { timeLimit_ = milliseconds; }
+
   // Advances to the next row. At the end it returns false and resets the statement.
   bool step();
   // Runs the statement to completion.
@@ -82,12 +85,15 @@ class Statement {
   void swap(Statement& other) noexcept {
     std::swap(connection_, other.connection_);
     std::swap(statement_, other.statement_);
+    std::swap(timeLimit_, other.timeLimit_);
   }
+  bool stepWithLimit();
   bool finish(int result);
   void requireFileUnchanged();
 
   Connection* connection_ = nullptr;
   sqlite3_stmt* statement_ = nullptr;
+  int32_t timeLimit_ = 0;  // in milliseconds; 0: none
 };
 
 // The base of cursors that keep a statement open between calls. An open statement keeps the connection in the snapshot
@@ -407,6 +413,8 @@ class Connection {
 };
 
 inline bool Statement::step() {
+  if (timeLimit_) [[unlikely]]
+    return stepWithLimit();
   const int result = sqlite3_step(statement_);
   if (connection_->isAlone_) [[unlikely]]
     requireFileUnchanged();

@@ -4,6 +4,7 @@
 #include <vorn/id_sets.h>
 
 #include "core/sql/sql.h"
+#include "core/sql/time_limit.h"
 #include "core/tables/searches.h"
 #include "joins/join/field_names.h"
 #include "platform/answer.h"
@@ -42,6 +43,7 @@ Ref<IQueryFilter> CombineQueryFilters(IQueryFilter* filter, IQueryFilter* source
         names == ColumnNames::OfJoin ? qualifyColumns(source, written.view()) : written.str();
     check(both->put_WhereClause(BString(bothClauses(sourceClause, clause.view()))));
     ids = selections::idSetOfFilter(*sourceFilter);
+    limitTime(both.get(), timeLimitOf(sourceFilter));
   }
   if (!ids) return both;
   if (const Ref<IFIDSet> own = selections::idSetOfFilter(*both)) {

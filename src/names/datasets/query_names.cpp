@@ -7,6 +7,7 @@
 #include <vorn/workspace_connections.h>
 
 #include "core/names/dataset_name.h"
+#include "core/sql/time_limit.h"
 #include "framework/cloning/cloning.h"
 
 namespace vorn {
@@ -92,6 +93,7 @@ class QueryNameBase : public Implements<QueryNameBase, Also<IQueryName, IQueryNa
     check(built->put_SubFields(BString(texts_.subFields)));
     check(built->put_Tables(BString(texts_.tables)));
     check(built->put_WhereClause(BString(texts_.whereClause)));
+    limitTime(built.get(), kLoadedClauseLimit);
     return definition_ = std::move(built);
   }
 

@@ -99,6 +99,7 @@ HRESULT QueryFilter::copyTo(QueryFilter& target) noexcept {
     target.resolution_ = resolution_;
     target.offset_ = offset_;
     target.limit_ = limit_;
+    target.timeLimit_ = timeLimit_;
     return S_OK;
   });
 }

@@ -13,6 +13,7 @@
 
 #include "core/persistence/document_form.h"
 #include "core/persistence/stream_form.h"
+#include "core/sql/time_limit.h"
 
 namespace vorn {
 
@@ -21,7 +22,7 @@ class QueryFilter
                         IQueryFilter3, IQueryFilterFIDSet, IQueryFilterOptions, IClone, IPersistStream,
                         Also<IPersist, IPersistStream>, Also<IQueryFilterDefinition, IQueryFilterDefinition3>,
                         Also<IQueryFilterDefinition2, IQueryFilterDefinition3>, IQueryFilterDefinition3, XmlDocumented,
-                        SinceDocumentVersion<0>, IQueryFilterText, IQueryFilterImpl> {
+                        SinceDocumentVersion<0>, IQueryFilterText, IQueryFilterImpl, IClauseTimeLimit> {
  public:
   static constexpr ClassInfo about{.clsid = CLSID_QueryFilter,
                                    .name = u"QueryFilter",
@@ -68,6 +69,9 @@ class QueryFilter
   HRESULT get_InternalFlag(VARIANT_BOOL* value) noexcept override { return answer(value, internalFlag_); }
   HRESULT put_InternalFlag(VARIANT_BOOL value) noexcept override { return set(internalFlag_, value); }
 
+  HRESULT get_TimeLimit(int32_t* milliseconds) noexcept override { return answer(milliseconds, timeLimit_); }
+  HRESULT put_TimeLimit(int32_t milliseconds) noexcept override { return set(timeLimit_, milliseconds); }
+
   HRESULT Clone(IClone** clone) noexcept override;
   HRESULT Assign(IClone* source) noexcept override;
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) noexcept override;
@@ -95,6 +99,8 @@ class QueryFilter
  private:
   HRESULT copyFilterDefs(Ref<IFilterDefs>& copies) noexcept;
   void clearBeforeLoad() noexcept;
+  HRESULT loadWhereClause(BSTR clause) noexcept;
+  HRESULT loadPostfixClause(BSTR clause) noexcept;
   HRESULT readSingleFilterDefs(IStream* stream) noexcept;
   void appendSearch(std::u16string& text, std::u16string_view tables, std::u16string_view subFields,
                     std::u16string_view whereClause) const;
@@ -112,6 +118,7 @@ class QueryFilter
   Ref<IPropertySet> options_;
   VARIANT_BOOL internalFlag_ = VARIANT_FALSE;
   Ref<ITimeOffset> outputTimeOffset_;
+  int32_t timeLimit_ = 0;  // of clauses that were loaded
 };
 
 }  // namespace vorn

@@ -50,6 +50,16 @@ void QueryFilter::clearBeforeLoad() noexcept {
   spatialReferenceFieldName_.clear();
   outputSpatialReference_ = nullptr;
   resolution_ = 0;
+  timeLimit_ = kLoadedClauseLimit;
+}
+
+HRESULT QueryFilter::loadWhereClause(BSTR clause) noexcept {
+  timeLimit_ = kLoadedClauseLimit;
+  return keep(whereClause_, clause);
+}
+HRESULT QueryFilter::loadPostfixClause(BSTR clause) noexcept {
+  timeLimit_ = kLoadedClauseLimit;
+  return keep(postfixClause_, clause);
 }
 
 // Stream version 2, which is never written, holds a count followed by the definitions.
@@ -68,12 +78,12 @@ HRESULT QueryFilter::readSingleFilterDefs(IStream* stream) noexcept {
 
 const DocumentForm<QueryFilter> QueryFilter::documentForm = {
     {u"SubFields", nullptr, &QueryFilter::subFields_},
-    {u"WhereClause", nullptr, &QueryFilter::whereClause_},
+    {u"WhereClause", nullptr, &QueryFilter::whereClause_, &QueryFilter::loadWhereClause},
     {u"SpatialReferenceFieldName", nullptr, &QueryFilter::spatialReferenceFieldName_},
     {u"OutputSpatialReference", nullptr, u"SpatialReference", &QueryFilter::outputSpatialReference_},
     {u"Resolution", nullptr, &QueryFilter::resolution_},
     {u"FIDSet", nullptr, u"FIDSet", &QueryFilter::fidSet_},
-    Element(u"PostfixClause", nullptr, &QueryFilter::postfixClause_).when(since<2>),
+    Element(u"PostfixClause", nullptr, &QueryFilter::postfixClause_, &QueryFilter::loadPostfixClause).when(since<2>),
     Element(u"FilterDefs", nullptr, u"ArrayOfFilterDef", &QueryFilter::filterDefs_).when(since<2>),
     Element(u"PrefixClause", nullptr, &QueryFilter::prefixClause_).when(since<4>),
     Element(u"Offset", nullptr, &QueryFilter::offset_).when(since<4>),

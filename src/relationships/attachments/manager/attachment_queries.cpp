@@ -1,5 +1,6 @@
 #include "relationships/attachments/manager/attachment_queries.h"
 
+#include <chrono>
 #include <map>
 #include <unordered_map>
 #include <vector>
@@ -14,6 +15,7 @@
 #include "core/relationships/attachment_filters.h"
 #include "core/relationships/relationship_ends.h"
 #include "core/schema/field_lookup.h"
+#include "core/sql/time_limit.h"
 #include "relationships/attachments/manager/attachment_manager.h"
 
 namespace vorn {
@@ -27,17 +29,33 @@ Ref<ICursor> searchParents(ITable& owner, IStringArray& globalIds, const Ref<IQu
   return query<ICursor>(batches);
 }
 
+// The clauses come from the clients of a web service, who must not be able to keep it busy.
+constexpr std::chrono::seconds kMostTime{5};
+
+class TimeLimit {
+ public:
+  // Throws E_ABORT once the time is over.
+  void check() const {
+    if (std::chrono::steady_clock::now() > end_) throw Failure(E_ABORT, u"The query takes too long.");
+  }
+
+ private:
+  const std::chrono::steady_clock::time_point end_ = std::chrono::steady_clock::now() + kMostTime;
+};
+
 // Attachments by their parent's id and then their own.
 using SortedAttachments = std::map<std::pair<int64_t, int64_t>, Ref<IAttachment>>;
 
 // Each attachment is given its parent's id here, which it would otherwise have to search for.
-SortedAttachments findAttachments(const AttachmentStorage& storage, ICursor& parents, IQueryFilter& filter) {
+SortedAttachments findAttachments(const AttachmentStorage& storage, ICursor& parents, IQueryFilter& filter,
+                                  const TimeLimit& limit) {
   const int32_t primaryKey = keyFieldAt(storage.relationshipClass(), vornRelRoleOrigin).index();
   const KeyField foreignKey(storage.table(), storage.field(storage.parentRole()));
   std::unordered_map<RelationKey, int64_t, RelationKey::Hash> parentIds;
   Ref<IVariantArray> keys;
   check(create(CLSID_VariantArray, keys));
   for (Ref<IRow> parent; fetched(parents.NextRow(parent.out())) && parent;) {
+    limit.check();
     const Variant value = valueAt(*parent, primaryKey);
     check(keys->Add(&value));
     if (auto key = foreignKey.keyOf(value)) parentIds.emplace(*std::move(key), ask(*parent, &IRow::get_OID));
@@ -49,6 +67,7 @@ SortedAttachments findAttachments(const AttachmentStorage& storage, ICursor& par
             ->SearchRelatedToKeys(keys.get(), vornRelRoleOrigin, &filter, VARIANT_TRUE, rows.out()));
   SortedAttachments found;
   for (Ref<IRow> row; fetched(rows->NextRow(row.out())) && row;) {
+    limit.check();
     const Ref<IAttachmentImpl> attachment = storage.attachmentOf(*row);
     const int64_t parentId = parentIds.at(foreignKey.keyOf(*row, foreignKey.index()).value());
     check(attachment->put_ParentID(parentId));
@@ -101,9 +120,12 @@ HRESULT AttachmentQueries::QueryAttachments(IFIDSet* parentIDs, IStringArray* pa
                                                        .contentTypeField = storage->field(vornAttachmentContentType),
                                                        .keywordsField = storage->field(vornAttachmentKeywords)};
     const auto filters = MerivalUtil::BuildQueryAttachmentsFilters(storage->relationshipClass(), conditions);
+    const TimeLimit limit;
+    for (const auto& filter : {filters.parents, filters.attachments})
+      limitTime(filter.get(), std::chrono::milliseconds(kMostTime).count());
     const Ref<ICursor> parents = searchParents(storage->owner(), *parentGlobalIDs, filters.parents);
     const int32_t count = resultRecordCount >= 1 ? std::min(resultRecordCount, maxRecordCount) : maxRecordCount;
-    return pageOf(findAttachments(*storage, *parents, *filters.attachments), std::max(resultOffset, 0), count);
+    return pageOf(findAttachments(*storage, *parents, *filters.attachments, limit), std::max(resultOffset, 0), count);
   });
 }
 

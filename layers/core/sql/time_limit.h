@@ -1,0 +1,33 @@
+// Limits for clauses that the host has not written itself. Such a clause could otherwise run for ever, or use all
+// memory.
+#pragma once
+
+#include <vorn/ref.h>
+
+#include "platform/answer.h"
+
+namespace vorn {
+
+// Implemented by filters, query definitions and query descriptions. A limited search fails with E_ABORT if
+// finding the next row takes longer than this or needs too much memory.
+struct IClauseTimeLimit : IUnknown {
+  static constexpr Guid iid{"5D0C1B4E-93F7-4A58-8E26-B1C7F04D9A63"};
+  virtual HRESULT get_TimeLimit(int32_t* milliseconds) noexcept = 0;  // 0: none
+  virtual HRESULT put_TimeLimit(int32_t milliseconds) noexcept = 0;
+};
+
+// For clauses that were loaded from a stream or a document. Sorting a large table takes its time.
+inline constexpr int32_t kLoadedClauseLimit = 60'000;
+
+// Returns 0 if there is no limit, also for null.
+inline int32_t timeLimitOf(IUnknown* clauses) {
+  const auto limited = query<IClauseTimeLimit>(clauses);
+  return limited ? ask(*limited, &IClauseTimeLimit::get_TimeLimit) : 0;
+}
+// Does nothing for 0, and for an object without limits.
+inline void limitTime(IUnknown* clauses, int32_t milliseconds) {
+  const auto limited = milliseconds ? query<IClauseTimeLimit>(clauses) : nullptr;
+  if (limited) check(limited->put_TimeLimit(milliseconds));
+}
+
+}  // namespace vorn
