@@ -40,10 +40,15 @@ struct IGlobalIdGeneration : IUnknown {
 
 // Creates a table or feature class and copies the rows of another into it. A failure leaves no table behind.
 //
-// `source` is a name object that opens a table, and `target` is an IDatasetName with a name and a workspace name.
+// `source` is a name object that opens a table, and `target` is an IDatasetName with a name and a workspace name. An
+// IFeatureClassName may also name a feature dataset, which then gets the class.
 // `fields` are those of the new table, or null for the source's. They correspond to the source's fields by position,
 // so they may be renamed; another count gives E_INVALIDARG. The rows get new ObjectIDs and keep their GlobalIDs. A
-// feature class that lacks an ObjectID field gains one. `filter` may be null.
+// feature class that lacks an ObjectID field gains one.
+//
+// `filter` may be null. The new table has only the fields that its sub-fields name, and its output spatial reference.
+// Subtypes and indexes are copied as well. Domains are added to the workspace; one gets another name if the workspace
+// has a different domain of its name.
 //
 // `flushInterval` and `window` are ignored. The first row that cannot be copied fails the call, so `rejectedRows`,
 // which may be null, always receives null.

@@ -1,4 +1,5 @@
 // Copying a table into another workspace.
+#include <vorn/containers.h>
 #include <vorn/dataset_names.h>
 #include <vorn/names.h>
 
@@ -56,6 +57,66 @@ TEST_F(DataConverterTest, AFeatureClassTakesRenamedFieldsAndGainsAnObjectId) {
   const auto copy = query<ITable>(ask(*name, &IName::Open));
   EXPECT_EQ(count(copy, lying(vornSpatialRelIntersects, point(1, 2), u"OBJECTID = 7 AND OBJECTID_1 = 1")), 1);
   EXPECT_EQ(ask(*renamed, &IFields::get_FieldCount), 2);
+}
+
+TEST_F(DataConverterTest, CopiesSubtypesIndexesAndDomainsIntoAFeatureDataset) {
+  const auto kind = newField(u"Kind", vornFieldTypeInteger), depth = newField(u"Depth", vornFieldTypeInteger);
+  check(depth->putref_Domain(newRange(u"Depths", 0, 10).get()));
+  const auto source = newTable(workspace, u"Wells",
+                               newFields({idField(), kind, depth, newField(u"Note", vornFieldTypeString),
+                                          newShapeField(u"Shape", vornGeometryPoint)}));
+  const auto subtypes = query<IClassSubtypes>(source);
+  check(subtypes->put_SubtypeFieldName(BString(u"Kind")));
+  check(subtypes->AddSubtype(2, BString(u"Deep")));
+  check(subtypes->put_DefaultSubtypeCode(2));
+  const Variant usual(50);
+  check(subtypes->put_DefaultValue(2, BString(u"Depth"), &usual));
+  int32_t id = 0;
+  check(query<IWorkspaceDomains>(workspace)->AddDomain(newRange(u"Great depths", 11, 99).get(), &id));
+  check(subtypes->putref_Domain(2, BString(u"Depth"), newRange(u"Great depths", 11, 99).get()));
+  for (const char16_t* name : {u"Depth", u"Note"}) {
+    const auto index = create<IIndexEdit>(CLSID_Index);
+    check(index->put_Name(BString(name)));
+    check(index->putref_Fields(newFields({newField(name, vornFieldTypeInteger)}).get()));
+    check(source->AddIndex(index.get()));
+  }
+  insert(source, {{}, 2, 60, u"old", point(1, 2)});
+
+  for (const char16_t* name : {u"Depths", u"Great depths"})
+    check(query<IWorkspaceDomains>(target)->AddDomain(newRange(name, 1, 2).get(), &id));
+  Ref<IFeatureDataset> dataset;
+  check(query<IWorkspaceOpen>(target)->CreateFeatureDataset(BString(u"Water"), nullptr, dataset.out()));
+  const auto name = copyIn(target, CLSID_FeatureClassName);
+  check(query<IFeatureClassName>(name)->put_FeatureDatasetName(query<IDatasetName>(nameOf(dataset.get())).get()));
+  ASSERT_EQ(converter->ConvertFeatureClass(nameOf(source.get()).get(), where(u"", u"Kind, Depth, Shape").get(), nullptr,
+                                           name.get(), nullptr, nullptr, nullptr, 0, 0, nullptr),
+            S_OK)
+      << lastError();
+  const auto copy = query<ITable>(ask(*name, &IName::Open));
+  ASSERT_TRUE(copy);
+  EXPECT_EQ(ask(*query<IFeatureClass>(copy), &IFeatureClass::get_FeatureDataset), dataset);
+  EXPECT_EQ(indexOf(copy, u"Note"), -1);
+  EXPECT_EQ(count(copy, lying(vornSpatialRelIntersects, point(1, 2), u"Kind = 2 AND Depth = 60")), 1);
+
+  const auto copied = query<IClassSubtypes>(copy);
+  EXPECT_EQ(ask(*copied, &IClassSubtypes::get_DefaultSubtypeCode), 2);
+  Variant value;
+  EXPECT_EQ(copied->get_DefaultValue(2, BString(u"Depth"), value.out()), S_OK);
+  EXPECT_EQ(value.lVal, 50);
+  Ref<IDomain> domain;
+  for (const auto& [subtype, allowed] : {std::pair{2, 60}, std::pair{0, 5}}) {
+    ASSERT_EQ(copied->get_Domain(subtype, BString(u"Depth"), domain.out()), S_OK);
+    const Variant depthOfWell(allowed);
+    VARIANT_BOOL isMember = VARIANT_FALSE;
+    check(domain->MemberOf(&depthOfWell, &isMember));
+    EXPECT_TRUE(isMember) << subtype;
+  }
+  int32_t position = -1;
+  const auto indexes = ask(*copy, &ITable::get_Indexes);
+  EXPECT_EQ(indexes->FindIndex(BString(u"Depth"), &position), S_OK);
+  EXPECT_GE(position, 0);
+  EXPECT_EQ(indexes->FindIndex(BString(u"Note"), &position), S_OK);
+  EXPECT_EQ(position, -1);
 }
 
 TEST_F(DataConverterTest, AFailureLeavesNoTable) {

@@ -99,6 +99,78 @@ TEST_F(RecordSetCopyTest, CopiesLeaveTheIdOfTheSourcesDomainAlone) {
   EXPECT_EQ(ask(*domain, &IDomain::get_DomainID), id);
 }
 
+// A workspace whose domain "Kind" has other codes than that of the source.
+void addOtherKinds(const Ref<IWorkspace>& workspace) {
+  int32_t id = 0;
+  ASSERT_EQ(query<IWorkspaceDomains>(workspace)->AddDomain(newCodes(u"Kind", {7, 1}, vornFieldTypeInteger).get(), &id),
+            S_OK)
+      << lastError();
+}
+std::u16string meaningOf(const Ref<IDomain>& domain, int32_t code) {
+  const auto codes = query<ICodedValueDomain>(domain);
+  for (int32_t i = 0; codes && i < ask(*codes, &ICodedValueDomain::get_CodeCount); ++i)
+    if (Variant value; hasValue(codes->get_Value(i, value.out())) && value.lVal == code) {
+      BString name;
+      check(codes->get_Name(i, name.out()));
+      return name.str();
+    }
+  return {};
+}
+
+TEST_F(RecordSetCopyTest, ACopyHasTheSelectedFieldsAndTheOutputSystemAndKeepsTheMeaningOfCodes) {
+  const auto kind = newField(u"Kind", vornFieldTypeInteger);
+  check(kind->putref_Domain(newCodes(u"Kind", {1, 7}, vornFieldTypeInteger).get()));
+  const auto shape = newShapeField(u"Shape", vornGeometryPoint);
+  check(
+      query<IGeometryDefEdit>(ask(*shape, &IField::get_GeometryDef))->putref_SpatialReference(reference(kWgs84).get()));
+  const auto source =
+      newTable(workspace, u"Sites",
+               newFields({newField(u"ID", vornFieldTypeOID), newField(u"Unused", vornFieldTypeDouble), kind, shape}));
+  const auto subtypes = query<IClassSubtypes>(source);
+  check(subtypes->put_SubtypeFieldName(BString(u"Kind")));
+  check(subtypes->AddSubtype(7, BString(u"Wells")));
+  for (int row = 0; row < 3; ++row) insert(source, {{}, 0.5, 1, point(9, 50)});
+  check(getRow(source, 1)->Delete());
+
+  const auto filter = where(u"", u"Kind,Shape");
+  check(filter->putref_OutputSpatialReference(BString(u"Shape"), reference(kUtm32).get()));
+  const auto files = newWorkspace(folder.file("files.db"), CLSID_FolderWorkspaceFactory);
+  const auto other = newWorkspace(folder.file("other.db"));
+  for (const auto& target : {files, other, scratch}) addOtherKinds(target);
+  Ref<IRecordSet2> clone;  // owns its table
+  const std::pair<const char*, std::function<Ref<ITable>()>> copies[] = {
+      {"saved", [&] { return save(recordSetOf(source, filter), other); }},
+      {"saved in a folder", [&] { return save(recordSetOf(source, filter), files); }},
+      {"copied",
+       [&] {
+         Ref<ITable> copy;
+         EXPECT_EQ(settings(recordSetOf(source, filter))
+                       ->CopyToTable(VARIANT_FALSE, 0, other.get(), BString(u"Copied"), nullptr, copy.out(), nullptr),
+                   S_OK)
+             << lastError();
+         return copy;
+       }},
+      {"cloned", [&] { return ask(*(clone = cloneOf(recordSetOf(source, filter))), &IRecordSet2::get_Table); }}};
+  for (const auto& [way, makeCopy] : copies) {
+    SCOPED_TRACE(way);
+    const auto copy = makeCopy();
+    ASSERT_TRUE(copy);
+    EXPECT_EQ(indexOf(copy, u"Unused"), -1);
+    const bool isRenumbered = std::string_view(way) == "saved in a folder";
+    EXPECT_EQ(oidsOf(search(copy)), (isRenumbered ? Oids{1, 2} : Oids{2, 3}));
+    EXPECT_EQ(meaningOf(ask(*fieldOf(copy, u"Kind"), &IField::get_Domain), 1), u"A");
+    const auto stored = query<IGeometry>(valueOf(getRow(copy, 2), indexOf(copy, u"Shape")).punkVal);
+    EXPECT_NEAR(ask(*query<IPoint>(stored), &IPoint::get_X), 500'000, 0.01);
+    const bool hasSource = std::string_view(way).starts_with("saved");
+    if (hasSource) {
+      EXPECT_TRUE(ask(*query<IClassSubtypes>(copy), &IClassSubtypes::get_HasSubtype));
+    }
+  }
+  Ref<IDomain> untouched;
+  check(query<IWorkspaceDomains>(other)->get_DomainByName(BString(u"Kind"), untouched.out()));
+  EXPECT_EQ(meaningOf(untouched, 1), u"B");
+}
+
 TEST_F(RecordSetCopyTest, NullInANonNullableFieldSurvivesTheMove) {
   const auto required = newField(u"N", vornFieldTypeInteger);
   check(required->put_IsNullable(VARIANT_FALSE));

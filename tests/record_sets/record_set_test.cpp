@@ -316,7 +316,7 @@ TEST_F(RecordSetTest, SetsKeepTheirOwnDomainsOfTheSameNameAcrossTheMove) {
   const struct {
     vornFieldType type;
     Ref<IDomain> domain;
-    bool isInTable;
+    bool keepsName;  // in the stored table
   } cases[] = {{vornFieldTypeInteger, newRange(u"Kinds", 1, 5), true},
                {vornFieldTypeInteger, newRange(u"Kinds", 1, 5), true},
                {vornFieldTypeInteger, newRange(u"Kinds", 7, 9), false},
@@ -331,8 +331,8 @@ TEST_F(RecordSetTest, SetsKeepTheirOwnDomainsOfTheSameNameAcrossTheMove) {
     ASSERT_EQ(settings(set)->MaterializeTable(), S_OK) << lastError();
     for (const auto& fields : {ask(*set, &IRecordSet::get_Fields), ask(*search(set), &ICursor::get_Fields)})
       EXPECT_TRUE(equalObjects(ask(*fieldIn(fields, 0), &IField::get_Domain).get(), each.domain.get()));
-    EXPECT_EQ(ask(*fieldOf(ask(*set, &IRecordSet2::get_Table), u"Kind"), &IField::get_Domain) != nullptr,
-              each.isInTable);
+    const auto stored = ask(*fieldOf(ask(*set, &IRecordSet2::get_Table), u"Kind"), &IField::get_Domain);
+    EXPECT_EQ(ask(*stored, &IDomain::get_Name).view() == ask(*each.domain, &IDomain::get_Name).view(), each.keepsName);
   }
 }
 

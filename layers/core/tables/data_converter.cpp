@@ -1,7 +1,9 @@
 // Copies a table into a new table of any workspace.
+#include <algorithm>
 #include <string>
 
 #include <vorn/bulk_load.h>
+#include <vorn/containers.h>
 #include <vorn/dataset_names.h>
 #include <vorn/names.h>
 #include <vorn/workspace.h>
@@ -9,10 +11,12 @@
 #include "core/errors.h"
 #include "core/schema/field_lookup.h"
 #include "core/tables/row_pump.h"
+#include "core/tables/table_copy.h"
 #include "core/workspace/atomic_change.h"
-#include "framework/cloning/cloning.h"
+#include "core/workspace/workspaces.h"
 #include "platform/answer.h"
 #include "platform/component.h"
+#include "platform/or_throw.h"
 
 namespace vorn {
 namespace {
@@ -25,50 +29,82 @@ Ref<I> openNamed(IUnknown* nameObject) {
   return opened;
 }
 
-// If the fields have no ObjectID field, returns a copy to which one is appended under a free name.
-Ref<IFields> withObjectIdField(const Ref<IFields>& fields) {
-  for (int32_t index = 0, count = ask(*fields, &IFields::get_FieldCount); index < count; ++index)
-    if (ask(*fieldAt(*fields, index), &IField::get_Type) == vornFieldTypeOID) return fields;
+// Returns null if there is none.
+Ref<IField> objectIdIn(IFields& fields) {
+  for (int32_t index = 0, count = ask(fields, &IFields::get_FieldCount); index < count; ++index)
+    if (Ref<IField> field = fieldAt(fields, index); ask(*field, &IField::get_Type) == vornFieldTypeOID) return field;
+  return {};
+}
+
+// Adds an ObjectID field under a free name, unless there is one.
+void ensureObjectId(IFieldsEdit& fields) {
+  if (objectIdIn(fields)) return;
   std::u16string name = u"OBJECTID";
-  while (fieldIndexOf(*fields, name) >= 0) name += u"_1";
+  while (fieldIndexOf(fields, name) >= 0) name += u"_1";
   Ref<IFieldEdit> key;
   check(create(CLSID_Field, key));
   check(key->put_Name(BString(name)));
   check(key->put_Type(vornFieldTypeOID));
-  const auto extended = query<IFieldsEdit>(cloneOf(fields));
-  if (!extended) throw Failure(E_INVALIDARG, u"The fields cannot be copied.");
-  check(extended->AddField(key.get()));
-  return extended;
+  check(fields.AddField(key.get()));
 }
 
-// `createTable` is called with the target's workspace, its name and its fields, and returns the new table.
-template <class Create>
-void convertInto(ITable& source, IQueryFilter* filter, IUnknown* target, Ref<IFields> fields, Create&& createTable) {
-  const auto name = query<IDatasetName>(target);
-  if (!name) throw Failure(E_INVALIDARG, u"The target is not a dataset name.");
-  const Ref<IFields> sourceFields = ask(source, &ITable::get_Fields);
-  if (!fields) fields = sourceFields;
+// What is created for a source: fields, and for each field of the source the index of its copy, or -1.
+struct CopyPlan {
+  Ref<IFieldsEdit> fields;
   FieldMap map;
-  check(FdaCoreUtil::SetupIdentityFieldMap(sourceFields.get(), map));
-  if (ask(*fields, &IFields::get_FieldCount) != std::ssize(map))
-    throw Failure(E_INVALIDARG, u"The new table needs one field for each field of the source.");
+};
 
-  const auto workspace = openNamed<IWorkspaceOpen>(ask(*name, &IDatasetName::get_WorkspaceName).get());
-  AtomicChange change(workspace.get());
-  const Ref<ITable> table = createTable(*workspace, ask(*name, &IDatasetName::get_Name), fields);
+// `given` describes the copies of all source fields, of which the filter may select some. An ObjectID field is always
+// among them.
+CopyPlan planCopy(ITable& source, IQueryFilter* filter, IFields* given) {
+  const Ref<IFields> all = ask(source, &ITable::get_Fields);
+  CopyPlan plan;
+  check(create(CLSID_Fields, plan.fields));
+  check(FdaCoreUtil::SetupIdentityFieldMap(all.get(), plan.map));
+  if (given && ask(*given, &IFields::get_FieldCount) != std::ssize(plan.map))
+    throw Failure(E_INVALIDARG, u"The new table needs one field for each field of the source.");
+  std::ranges::fill(plan.map, -1);
+  IFields& described = given ? *given : *all;
+  for (const int32_t index : selectedFields(*all, filter, workspaceOfTable(&source).get())) {
+    if (plan.map[index] != -1) continue;
+    plan.map[index] = ask(*plan.fields, &IFields::get_FieldCount);
+    check(plan.fields->AddField(withOutputReference(fieldAt(described, index), filter).get()));
+  }
+  const Ref<IField> key = objectIdIn(described);
+  if (key && !objectIdIn(*plan.fields)) check(plan.fields->AddField(key.get()));
+  return plan;
+}
+
+// `createTable` is called with the fields, and returns the new table.
+template <class Create>
+void convertInto(IWorkspace& workspace, ITable& source, IQueryFilter* filter, IFields* given, Create&& createTable) {
+  const CopyPlan plan = planCopy(source, filter, given);
+  renameTakenDomains(*plan.fields, workspace);
+  AtomicChange change(&workspace);
+  const Ref<ITable> table = createTable(*plan.fields);
   try {
     Ref<ICursor> rows, insert;
     check(source.Search(filter, VARIANT_TRUE, rows.out()));
     check(table->Insert(VARIANT_TRUE, insert.out()));
-    RowPump pump(map, *insert, *ask(*table, &ITable::CreateRowBuffer), RowPump::Ids::New);
+    RowPump pump(plan.map, *insert, *ask(*table, &ITable::CreateRowBuffer), RowPump::Ids::New);
     pump.pushAll(*rows);
     pump.flush();
+    copySubtypesAndIndexes(source, *table, plan.map);
   } catch (...) {
     if (const auto dataset = query<IDataset>(table); dataset && !change.isAtomic())
       static_cast<void>(dataset->Delete());
     throw;
   }
   change.commit();
+}
+
+Ref<IDatasetName> datasetNameOf(IUnknown* target) {
+  auto name = query<IDatasetName>(target);
+  if (!name) throw Failure(E_INVALIDARG, u"The target is not a dataset name.");
+  return name;
+}
+Ref<IWorkspace> workspaceOf(IDatasetName& name) {
+  return openNamed<IWorkspace>(ask(name, &IDatasetName::get_WorkspaceName).get());
 }
 
 }  // namespace
@@ -88,10 +124,21 @@ class DataConverter final : public Implements<DataConverter, IDataConverter> {
       const auto rows = query<ITable>(features);
       if (!rows) throw Failure(E_NOINTERFACE, u"The source cannot be read as a table.");
       const int32_t featureType = ask(*features, &IFeatureClass::get_FeatureType);
-      convertInto(*rows, filter, target, fields, [&](IWorkspaceOpen& workspace, BSTR name, const Ref<IFields>& all) {
+      const Ref<IDatasetName> name = datasetNameOf(target);
+      const BString text = ask(*name, &IDatasetName::get_Name);
+      const auto className = query<IFeatureClassName>(target);
+      const auto datasetName = className ? ask(*className, &IFeatureClassName::get_FeatureDatasetName) : nullptr;
+      const auto dataset = datasetName ? openNamed<IFeatureDataset>(datasetName.get()) : nullptr;
+      const Ref<IWorkspace> workspace = dataset ? ask(*dataset, &IDataset::get_Workspace) : workspaceOf(*name);
+      convertInto(*workspace, *rows, filter, fields, [&](IFieldsEdit& all) {
+        ensureObjectId(all);
         Ref<IFeatureClass> created;
-        check(workspace.CreateFeatureClass(name, withObjectIdField(all).get(), nullptr, nullptr, featureType, nullptr,
-                                           configuration, created.out()));
+        if (dataset)
+          check(dataset->CreateFeatureClass(text, &all, nullptr, nullptr, featureType, nullptr, configuration,
+                                            created.out()));
+        else
+          check(queryOrThrow<IWorkspaceOpen>(workspace)->CreateFeatureClass(text, &all, nullptr, nullptr, featureType,
+                                                                            nullptr, configuration, created.out()));
         return query<ITable>(created);
       });
     });
@@ -102,12 +149,15 @@ class DataConverter final : public Implements<DataConverter, IDataConverter> {
     if (rejectedRows) *rejectedRows = nullptr;
     if (!source || !target) return E_POINTER;
     return attempt<IDataConverter>([&] {
-      convertInto(*openNamed<ITable>(source), filter, target, fields,
-                  [&](IWorkspaceOpen& workspace, BSTR name, const Ref<IFields>& all) {
-                    Ref<ITable> created;
-                    check(workspace.CreateTable(name, all.get(), nullptr, nullptr, configuration, created.out()));
-                    return created;
-                  });
+      const auto rows = openNamed<ITable>(source);
+      const Ref<IDatasetName> name = datasetNameOf(target);
+      const Ref<IWorkspace> workspace = workspaceOf(*name);
+      convertInto(*workspace, *rows, filter, fields, [&](IFieldsEdit& all) {
+        Ref<ITable> created;
+        check(queryOrThrow<IWorkspaceOpen>(workspace)->CreateTable(ask(*name, &IDatasetName::get_Name), &all, nullptr,
+                                                                   nullptr, configuration, created.out()));
+        return created;
+      });
     });
   }
 };

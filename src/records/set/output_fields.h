@@ -17,10 +17,6 @@ struct OutputFields {
   std::vector<int32_t> indexes;  // of each field in the rows
 };
 
-// Makes the subfields of the source's filter name the ObjectID field once, unless the query is DISTINCT. Returns
-// whether they changed. Call this before opening the cursor, so that the cursor fetches the field.
-bool addObjectIdToSubfields(const RecordSource& source);
-
 // `cursor` is null for an id enumerator. A geometry field gets a high-precision copy of the filter's output spatial
 // reference, and so does the filter.
 OutputFields selectOutputFields(const RecordSource& source, ICursor* cursor, FieldSelection selection);

@@ -1,9 +1,12 @@
 #include "records/set/own_rows.h"
 
+#include <algorithm>
+#include <iterator>
 #include <unordered_set>
 
 #include <vorn/workspace_connections.h>
 
+#include "core/tables/table_copy.h"
 #include "core/workspace/workspaces.h"
 #include "framework/cloning/cloning.h"
 #include "framework/text/text.h"
@@ -24,32 +27,17 @@ bool isScratchWorkspace(IWorkspace* workspace) {
   return MerivalUtil::factoryClassOf(workspace) == CLSID_ScratchWorkspaceFactory;
 }
 
-// A table refers to a domain by name, and the record sets of a thread share one scratch workspace.
-bool isDomainNameTaken(IWorkspace& workspace, IField& field) {
-  const auto domain = ask(field, &IField::get_Domain);
-  const auto domains = query<IWorkspaceDomains>(&workspace);
-  if (!domain || !domains) return false;
-  Ref<IDomain> stored;
-  check(domains->get_DomainByName(ask(*domain, &IDomain::get_Name), stored.out()));
-  return stored && !equalObjects(stored.get(), domain.get());
-}
-
-// Replaces names that are empty or repeated, and removes domains whose name the workspace uses for another domain.
-// Returns the indexes of the changed fields.
-std::vector<int32_t> adaptToScratch(IFields& fields, IWorkspace& workspace) {
+// Replaces names that are empty or repeated. Returns the indexes of the changed fields.
+std::vector<int32_t> adaptToScratch(IFields& fields) {
   std::vector<int32_t> changed;
   std::unordered_set<std::u16string, FoldCaseHash, FoldCaseEqual> names;
   for (int32_t i = 0, count = ask(fields, &IFields::get_FieldCount); i < count; ++i) {
     const auto field = queryOrThrow<IFieldEdit>(fieldAt(fields, i));
     std::u16string name = ask(*field, &IField::get_Name).str();
-    const bool needsName = name.empty() || !names.insert(name).second;
-    if (!needsName && !isDomainNameTaken(workspace, *field)) continue;
-    if (needsName) {
-      name = u"Field" + toUtf16(std::to_string(i + 1));
-      while (fieldIndexOf(fields, name) != -1) name += u'_';
-      check(field->put_Name(BString(name)));
-    }
-    check(field->putref_Domain(nullptr));
+    if (!name.empty() && names.insert(name).second) continue;
+    name = u"Field" + toUtf16(std::to_string(i + 1));
+    while (fieldIndexOf(fields, name) != -1) name += u'_';
+    check(field->put_Name(BString(name)));
     check(queryOrThrow<IFieldsEdit>(&fields)->putref_Field(i, field.get()));
     changed.push_back(i);
   }
@@ -93,8 +81,8 @@ void OwnRows::moveToTable(const ScratchSettings& settings) {
   const bool keepsIds = rows.empty() || hasObjectId(*rows.front());
   const Ref<IWorkspace> workspace = settings.workspace ? settings.workspace : defaultScratchWorkspace();
   const Ref<IFields> columns = copyOfFields(*fields_);
-  const std::vector<int32_t> adapted =
-      isScratchWorkspace(workspace.get()) ? adaptToScratch(*columns, *workspace) : std::vector<int32_t>();
+  std::vector<int32_t> adapted = renameTakenDomains(*columns, *workspace);
+  if (isScratchWorkspace(workspace.get())) std::ranges::copy(adaptToScratch(*columns), std::back_inserter(adapted));
   NewTable stored(createWithFreeName(*workspace, settings.tableName, *columns));
   // The record set keeps its own description of the adapted fields.
   Ref<IFields> storedFields = ask(*stored, &ITable::get_Fields);

@@ -27,6 +27,7 @@ class RecordSet final
   static constexpr ClassInfo about{.clsid = CLSID_RecordSet, .name = u"RecordSet", .xmlType = u"RecordSet"};
 
   RecordSetState& state() noexcept { return state_; }
+  const RecordSetState& state() const noexcept { return state_; }
 
   HRESULT IsSupportedAtVersion(int32_t documentVersion, VARIANT_BOOL* supported) noexcept override {
     return answer(supported, documentVersion >= 1);

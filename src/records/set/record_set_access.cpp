@@ -58,7 +58,7 @@ HRESULT RecordSetTransfer::GetOutputFields(int32_t, ICursor** cursor, IFields** 
   RETURN_IF_FAILED(clearOut(fields, indexes, subfieldsChanged));
   return guard([&] {
     RecordSource& source = state().source;
-    const bool changed = addObjectIdToSubfields(source);
+    const bool changed = source.addObjectIdToSubfields();
     Ref<ICursor> rows = source.enumerator() ? nullptr : openSearchCursor(recordSet(), {.recycling = true});
     OutputFields output = selectOutputFields(source, rows.get(), FieldSelection::Subfields);
     Variant array = makeArray(VT_I4, output.indexes.size());

@@ -6,6 +6,7 @@
 #include <vorn/field_checker.h>
 #include <vorn/workspace_name.h>
 
+#include "core/tables/table_copy.h"
 #include "core/workspace/atomic_change.h"
 #include "core/workspace/workspaces.h"
 #include "framework/cloning/cloning.h"
@@ -18,24 +19,38 @@
 namespace vorn {
 namespace {
 
-// A search for copying. The rows are only read, so they may be recycled.
+// A search for copying. The rows are only read, so they may be recycled. A copy has the fields that the record set's
+// filter selects, with its output spatial reference.
 class CopiedRows {
  public:
-  explicit CopiedRows(IRecordSet& set) : fields_(ask(set, &IRecordSet::get_Fields)) {
-    if (!fields_) throw Failure(E_FAIL);
+  explicit CopiedRows(IRecordSet& set) {
+    const RecordSet* own = implementationOf<RecordSet>(&set);
+    const RecordSource* source = own ? &own->state().source : nullptr;
+    if (source) source->addObjectIdToSubfields();
+    const Ref<IFields> all = ask(set, &IRecordSet::get_Fields);
+    if (!all) throw Failure(E_FAIL);
     check(set.Search(VARIANT_TRUE, cursor_.out()));
+    fields_ = source && source->filter() ? fieldsFor(*source, *all) : all;
     // A caller's cursor need not list its fields in the order of the collection that was given with it.
     const Ref<IFields> ofCursor = ask(*cursor_, &ICursor::get_Fields);
     const bool hasAll = ofCursor && !std::ranges::count(mapFieldsByName(*fields_, *ofCursor), -1);
-    layout_ = hasAll ? ofCursor : fields_;
+    layout_ = hasAll ? ofCursor : all;
   }
 
-  IFields& fields() const { return *fields_; }  // of the record set
+  IFields& fields() const { return *fields_; }  // of the copy
   IFields& layout() const { return *layout_; }  // of the rows
   ICursor& cursor() const { return *cursor_; }
 
  private:
-  const Ref<IFields> fields_;
+  static Ref<IFields> fieldsFor(const RecordSource& source, IFields& all) {
+    const auto fields = createOrThrow<IFieldsEdit>(CLSID_Fields);
+    const Ref<IWorkspace> workspace = workspaceOfTable(source.storedTable().get());
+    for (const int32_t index : selectedFields(all, source.filter().get(), workspace.get()))
+      check(fields->AddField(withOutputReference(fieldAt(all, index), source.filter().get()).get()));
+    return fields;
+  }
+
+  Ref<IFields> fields_;
   Ref<ICursor> cursor_;
   Ref<IFields> layout_;
 };
@@ -93,21 +108,31 @@ void pumpRows(const CopiedRows& rows, ITable& table, RowPump::Ids ids) {
   pump.flush();
 }
 
+// Matches the fields by name, because the copy may have fewer fields or additional ones.
+void copySettings(const RecordSet& set, ITable& copy) {
+  const Ref<ITable> source = set.state().source.storedTable();
+  if (!source) return;
+  const Ref<IFields> from = ask(*source, &ITable::get_Fields), to = ask(copy, &ITable::get_Fields);
+  copySubtypesAndIndexes(*source, copy, mapFieldsByName(*from, *to));
+}
+
 Ref<ITable> createAndFill(RecordSet& set, IWorkspace& workspace, std::u16string_view name) {
-  const Ref<IFields> fields = set.state().source.fields();
-  if (!fields) throw Failure(E_FAIL);
-  checkNamingRules(*fields);
   AtomicChange change(&workspace);
+  const CopiedRows rows(set);
+  checkNamingRules(rows.fields());
+  const Ref<IFields> fields = OwnRows(rows.fields()).fields();  // with length and area fields
+  renameTakenDomains(*fields, workspace);
   Ref<ITable> created;
-  check(createTableFor(workspace, name, *OwnRows(*fields).fields(), created));  // with length and area fields
+  check(createTableFor(workspace, name, *fields, created));
   NewTable table(std::move(created));
   if (MerivalUtil::factoryClassOf(&workspace) == CLSID_ServerWorkspaceFactory) {
     SuspendedIdGeneration suspended(*table);
-    pumpRows(CopiedRows(set), *table, RowPump::Ids::Keep);
+    pumpRows(rows, *table, RowPump::Ids::Keep);
     suspended.resume();
   } else {
-    pumpRows(CopiedRows(set), *table, idsToSave(set.state().source));
+    pumpRows(rows, *table, idsToSave(set.state().source));
   }
+  copySettings(set, *table);
   change.commit();
   return table.keep();
 }
@@ -147,8 +172,13 @@ Ref<ITable> saveThroughConverter(RecordSet& set, IWorkspace& workspace, BSTR nam
   if (!state.source.anyTable()) throw Failure(E_FAIL);
   const bool isWholeTable = !state.source.filter() && state.recordLimit < 0 &&
                             (state.transformers.empty() || !state.source.isTransformedOnReading());
-  const Ref<IRecordSet2> whole = isWholeTable ? Ref<IRecordSet2>(&set) : cloneOf(Ref<IRecordSet2>(&set));
-  return convertTable(*ask(*whole, &IRecordSet2::get_Table), workspace, name);
+  if (isWholeTable) return convertTable(*ask(set, &IRecordSet2::get_Table), workspace, name);
+  const auto part = cloneOf(Ref<IRecordSet2>(&set));
+  AtomicChange change(&workspace);
+  NewTable table(convertTable(*ask(*part, &IRecordSet2::get_Table), workspace, name));
+  copySettings(set, *table);
+  change.commit();
+  return table.keep();
 }
 
 }  // namespace

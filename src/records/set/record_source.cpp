@@ -1,5 +1,7 @@
 #include "records/set/record_source.h"
 
+#include "core/tables/table_copy.h"
+
 namespace vorn {
 namespace {
 
@@ -95,6 +97,10 @@ void RecordSource::moveOwnRowsToTable(const ScratchSettings& settings) {
   if (!own_->memory()) return own_->commitInserts();
   own_->moveToTable(settings);
   acceptsRows_ = true;
+}
+
+bool RecordSource::addObjectIdToSubfields() const {
+  return filter_ && knownFields() && vorn::addObjectIdToSubfields(*filter_, *knownFields());
 }
 
 Ref<ICursor> RecordSource::open(bool recycling) const {

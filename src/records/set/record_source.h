@@ -47,6 +47,9 @@ class RecordSource {
     return std::exchange(own_, nullptr)->table();
   }
 
+  // Makes the filter fetch the ObjectID, so that copies and documents have it. Returns whether the filter changed. Call
+  // this before `open`.
+  bool addObjectIdToSubfields() const;
   // Opens the source's own cursor, without limit or transformers.
   Ref<ICursor> open(bool recycling) const;
   // Whether a search has to apply the transformers to the rows of `open`.

@@ -37,7 +37,7 @@ RecordWalk::~RecordWalk() {
 void RecordWalk::open(WalkOptions options) {
   const RecordSetState& state = set_.state();
   const RecordSource& source = state.source;
-  if (options.selection == FieldSelection::Subfields) addObjectIdToSubfields(source);
+  if (options.selection == FieldSelection::Subfields) source.addObjectIdToSubfields();
   enumerator_ = source.enumerator();
   extendedEnumerator_ = query<IEnumIdsAndRowsEx>(enumerator_);
   if (state.readsCallersCursor())

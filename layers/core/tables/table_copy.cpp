@@ -1,0 +1,242 @@
+#include "core/tables/table_copy.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include <vorn/spatial_reference.h>
+
+#include "core/relationships/key_search.h"
+#include "core/schema/field_lookup.h"
+#include "core/sql/sql.h"
+#include "core/workspace/workspaces.h"
+#include "framework/cloning/cloning.h"
+#include "framework/collections/list_size.h"
+#include "framework/text/delimited_list.h"
+#include "framework/text/text.h"
+#include "framework/text/utf8.h"
+#include "platform/or_throw.h"
+
+namespace vorn {
+namespace {
+
+// Returns an empty list if the filter fetches every field, as with "", "*" and "Table.*".
+std::vector<std::u16string> subfieldsOf(IQueryFilter* filter) {
+  if (!filter) return {};
+  const BString list = ask(*filter, &IQueryFilter::get_SubFields);
+  const std::vector<std::u16string_view> items = DelimitedList(list.view());
+  const auto isAll = [](std::u16string_view item) { return isAllFields(item); };
+  if (std::ranges::any_of(items, isAll) || std::ranges::all_of(items, &std::u16string_view::empty)) return {};
+  return {items.begin(), items.end()};
+}
+
+std::vector<int32_t> fetchedFields(IFields& fields) {
+  const bool hasMap = query<IFieldsInfo>(&fields) != nullptr;
+  const std::span<const int32_t> slots = hasMap ? fieldMapOf(fields) : std::span<const int32_t>();
+  std::vector<int32_t> indexes;
+  check(resetList(indexes, hasMap ? static_cast<int32_t>(slots.size()) : ask(fields, &IFields::get_FieldCount)));
+  std::iota(indexes.begin(), indexes.end(), 0);
+  if (hasMap) std::erase_if(indexes, [&](int32_t index) { return slots[index] < 0; });
+  return indexes;
+}
+
+int32_t findObjectId(IFields& fields) {
+  int32_t found = -1;
+  for (int32_t i = 0, count = ask(fields, &IFields::get_FieldCount); i < count; ++i)
+    if (ask(*fieldAt(fields, i), &IField::get_Type) == vornFieldTypeOID) found = i;
+  return found;
+}
+
+std::u16string nameOf(IDomain& domain) { return ask(domain, &IDomain::get_Name).str(); }
+
+// Returns the domain, or a copy under a free name if the workspace or `chosen` has another domain of its name.
+Ref<IDomain> withUsableName(const Ref<IDomain>& domain, IWorkspaceDomains& stored,
+                            const std::vector<Ref<IDomain>>& chosen) {
+  const auto isTaken = [&](const Ref<IDomain>& candidate) {
+    const std::u16string name = nameOf(*candidate);
+    Ref<IDomain> holder;
+    check(stored.get_DomainByName(BString(name), holder.out()));
+    const auto isOther = [&](const Ref<IDomain>& other) {
+      return FoldCaseEqual()(nameOf(*other), name) && !equalObjects(other.get(), candidate.get());
+    };
+    return (holder && isOther(holder)) || std::ranges::any_of(chosen, isOther);
+  };
+  if (!isTaken(domain)) return domain;
+  const Ref<IDomain> copy = cloneOf(domain);
+  int32_t number = 1;
+  do check(copy->put_Name(BString(nameOf(*domain) + u'_' + toUtf16(std::to_string(number++)))));
+  while (isTaken(copy));
+  return copy;
+}
+
+struct CopiedField {
+  int32_t index;  // in the source
+  BString from, to;
+};
+
+std::vector<CopiedField> namesOfCopied(ITable& source, ITable& target, const FieldMap& map) {
+  const Ref<IFields> from = ask(source, &ITable::get_Fields), to = ask(target, &ITable::get_Fields);
+  std::vector<CopiedField> copied;
+  for (int32_t i = 0; i < std::ssize(map); ++i)
+    if (map[i] != -1)
+      copied.push_back({i, ask(*fieldAt(*from, i), &IField::get_Name), ask(*fieldAt(*to, map[i]), &IField::get_Name)});
+  return copied;
+}
+
+// Assigns the domain to a subtype's field. The workspace gets a copy unless it has the domain.
+void assignDomain(IClassSubtypes& subtypes, int32_t code, BSTR field, const Ref<IDomain>& domain,
+                  IWorkspaceDomains& stored) {
+  const Ref<IDomain> usable = withUsableName(domain, stored, {});
+  const BString name = ask(*usable, &IDomain::get_Name);
+  Ref<IDomain> known;
+  check(stored.get_DomainByName(name, known.out()));
+  int32_t id = 0;
+  if (!known) check(stored.AddDomain(cloneOf(usable).get(), &id));
+  check(subtypes.putref_Domain(code, field, usable.get()));
+}
+
+void copySubtypes(IClassSubtypes& source, IClassSubtypes& target, IFields& sourceFields, IWorkspaceDomains* domains,
+                  const std::vector<CopiedField>& fields) {
+  const auto codes =
+      std::ranges::find(fields, ask(source, &IClassSubtypes::get_SubtypeFieldIndex), &CopiedField::index);
+  if (codes == fields.end()) return;
+  check(target.put_SubtypeFieldName(codes->to));
+  const auto subtypes = queryOrThrow<IEnumSubtype>(ask(source, &IClassSubtypes::get_Subtypes));
+  int32_t code = 0;
+  for (BString name; fetched(subtypes->Next(&code, name.out()));) {
+    check(target.AddSubtype(code, name));
+    for (const CopiedField& field : fields) {
+      Variant value;
+      check(source.get_DefaultValue(code, field.from, value.out()));
+      if (value.vt != VT_EMPTY) check(target.put_DefaultValue(code, field.to, &value));
+      Ref<IDomain> domain;
+      check(source.get_Domain(code, field.from, domain.out()));
+      const auto usual = ask(*fieldAt(sourceFields, field.index), &IField::get_Domain);
+      if (domain && domains && !equalObjects(domain.get(), usual.get()))
+        assignDomain(target, code, field.to, domain, *domains);
+    }
+  }
+  check(target.put_DefaultSubtypeCode(ask(source, &IClassSubtypes::get_DefaultSubtypeCode)));
+}
+
+// Returns null if the index has a field that was not copied.
+Ref<IIndex> indexOfCopied(IIndex& index, IFields& target, const std::vector<CopiedField>& copied) {
+  const auto fields = createOrThrow<IFieldsEdit>(CLSID_Fields);
+  const Ref<IFields> indexed = ask(index, &IIndex::get_Fields);
+  for (int32_t i = 0, count = ask(*indexed, &IFields::get_FieldCount); i < count; ++i) {
+    const BString name = ask(*fieldAt(*indexed, i), &IField::get_Name);
+    const auto found = std::ranges::find_if(
+        copied, [&](const auto& field) { return FoldCaseEqual()(field.from.view(), name.view()); });
+    if (found == copied.end()) return {};
+    check(fields->AddField(fieldNamed(target, found->to.view()).get()));
+  }
+  const auto copy = createOrThrow<IIndexEdit>(CLSID_Index);
+  check(copy->put_Name(ask(index, &IIndex::get_Name)));
+  check(copy->put_IsUnique(ask(index, &IIndex::get_IsUnique)));
+  check(copy->put_IsAscending(ask(index, &IIndex::get_IsAscending)));
+  check(copy->putref_Fields(fields.get()));
+  return copy;
+}
+
+void copyIndexes(ITable& source, ITable& target, const std::vector<CopiedField>& copied) {
+  const Ref<IIndexes> indexes = ask(source, &ITable::get_Indexes), present = ask(target, &ITable::get_Indexes);
+  const Ref<IFields> fields = ask(target, &ITable::get_Fields);
+  for (int32_t i = 0, count = indexes ? ask(*indexes, &IIndexes::get_IndexCount) : 0; i < count; ++i) {
+    Ref<IIndex> index;
+    check(indexes->get_Index(i, index.out()));
+    int32_t known = -1;
+    if (present) check(present->FindIndex(ask(*index, &IIndex::get_Name), &known));  // such as the spatial index
+    if (const Ref<IIndex> copy = known == -1 ? indexOfCopied(*index, *fields, copied) : nullptr)
+      check(target.AddIndex(copy.get()));
+  }
+}
+
+}  // namespace
+
+std::vector<int32_t> selectedFields(IFields& fields, IQueryFilter* filter, IUnknown* workspace) {
+  const std::vector<std::u16string> names = subfieldsOf(filter);
+  if (names.empty()) return fetchedFields(fields);
+  const int32_t oid = findObjectId(fields);
+  std::vector<int32_t> indexes;
+  for (const std::u16string& name : names) {
+    int32_t index = fieldIndexOf(fields, name);
+    if (index == -1) check(fields.FindFieldWithSyntax(query<ISQLSyntax>(workspace).get(), BString(name), &index));
+    // The ObjectID is listed once even if it is named in two ways.
+    if (index != -1 && (index != oid || !std::ranges::count(indexes, oid))) indexes.push_back(index);
+  }
+  return indexes;
+}
+
+bool addObjectIdToSubfields(IQueryFilter& filter, IFields& fields) {
+  const std::vector<std::u16string> items = subfieldsOf(&filter);
+  const int32_t oid = findObjectId(fields);
+  if (items.empty() || oid == -1 || isDistinct(filter)) return false;
+  const std::u16string name = ask(*fieldAt(fields, oid), &IField::get_Name).str();
+  if (name.empty()) return false;
+
+  const std::u16string quoted = u'"' + name + u'"';
+  std::u16string list;
+  bool isNamed = false, isRepeated = false;
+  for (const std::u16string& item : items) {
+    const bool isPlainName = FoldCaseEqual()(item, name);
+    if (isPlainName && isNamed) {
+      isRepeated = true;
+      continue;
+    }
+    isNamed = isNamed || isPlainName || FoldCaseEqual()(item, quoted);
+    addToSqlList(list, item);
+  }
+  if (isNamed && !isRepeated) return false;
+  if (!isNamed) list = name + u',' + ask(filter, &IQueryFilter::get_SubFields).str();
+  check(filter.put_SubFields(BString(list)));
+  return true;
+}
+
+Ref<IField> withOutputReference(const Ref<IField>& field, IQueryFilter* filter) {
+  if (!filter || ask(*field, &IField::get_Type) != vornFieldTypeGeometry) return field;
+  const BString name = ask(*field, &IField::get_Name);
+  Ref<ISpatialReference> wanted;
+  check(filter->get_OutputSpatialReference(name, wanted.out()));
+  if (!wanted) return field;
+  const Ref<ISpatialReference> reference = cloneOf(wanted);
+  check(queryOrThrow<ISpatialReferencePrecision>(reference)->put_IsHighPrecision(VARIANT_TRUE));
+  const auto resolution = queryOrThrow<ISpatialReferenceResolution>(reference);
+  check(resolution->CompleteResolution());
+  check(resolution->SetDefaultResolution());
+  check(queryOrThrow<ISpatialReferenceTolerance>(reference)->CompleteTolerances());
+
+  const auto copy = queryOrThrow<IField>(cloneObject(field.get()));
+  const auto definition = query<IGeometryDefEdit>(ask(*copy, &IField::get_GeometryDef));
+  if (!definition) throw Failure(error::NoGeometryDef, name.str());
+  check(definition->putref_SpatialReference(reference.get()));
+  return copy;
+}
+
+std::vector<int32_t> renameTakenDomains(IFields& fields, IWorkspace& workspace) {
+  const auto stored = query<IWorkspaceDomains>(&workspace);
+  std::vector<int32_t> changed;
+  std::vector<Ref<IDomain>> chosen;
+  for (int32_t i = 0, count = stored ? ask(fields, &IFields::get_FieldCount) : 0; i < count; ++i) {
+    const Ref<IField> field = fieldAt(fields, i);
+    const auto domain = ask(*field, &IField::get_Domain);
+    if (!domain) continue;
+    chosen.push_back(withUsableName(domain, *stored, chosen));
+    if (chosen.back() == domain) continue;
+    const auto copy = queryOrThrow<IFieldEdit>(cloneObject(field.get()));
+    check(copy->putref_Domain(chosen.back().get()));
+    check(queryOrThrow<IFieldsEdit>(&fields)->putref_Field(i, copy.get()));
+    changed.push_back(i);
+  }
+  return changed;
+}
+
+void copySubtypesAndIndexes(ITable& source, ITable& target, const FieldMap& map) {
+  const auto from = query<IClassSubtypes>(&source), to = query<IClassSubtypes>(&target);
+  if (!from || !to) return;
+  const std::vector<CopiedField> copied = namesOfCopied(source, target, map);
+  if (ask(*from, &IClassSubtypes::get_HasSubtype))
+    copySubtypes(*from, *to, *ask(source, &ITable::get_Fields),
+                 query<IWorkspaceDomains>(workspaceOfTable(&target)).get(), copied);
+  copyIndexes(source, target, copied);
+}
+
+}  // namespace vorn

@@ -1,0 +1,36 @@
+// Copies a table's description into any workspace. Everything that copies tables uses these functions, together with
+// a RowPump for the rows. They throw on a failure.
+#pragma once
+
+#include <vector>
+
+#include <vorn/query.h>
+#include <vorn/workspace.h>
+
+#include "core/tables/row_copy.h"
+
+namespace vorn {
+
+// Returns the indexes of the fields that the filter's sub-fields name, in their order. Without such a list, these are
+// the fields that were fetched, according to the field map. Names that match no field are skipped. The filter and the
+// workspace, whose syntax the names may use, may be null.
+std::vector<int32_t> selectedFields(IFields& fields, IQueryFilter* filter, IUnknown* workspace);
+
+// Adds the ObjectID field to the filter's sub-fields, and removes repetitions of it, unless the query is DISTINCT or
+// fetches all fields. Returns whether the sub-fields changed.
+bool addObjectIdToSubfields(IQueryFilter& filter, IFields& fields);
+
+// Returns the field as it is in the results of the filter, which may be null: a geometry field gets a high-precision
+// copy of the output spatial reference. The given field is not changed.
+Ref<IField> withOutputReference(const Ref<IField>& field, IQueryFilter* filter);
+
+// Tables refer to domains by name. If the workspace has another domain of the same name, the field gets a renamed copy
+// of its domain, so that its values keep their meaning. Returns the indexes of the fields that were replaced by changed
+// copies. Call this before the table is created.
+std::vector<int32_t> renameTakenDomains(IFields& fields, IWorkspace& workspace);
+
+// Copies the subtypes and indexes of the fields that `map` contains. Call this once the rows are in the table. Does
+// nothing if the source is not a stored table.
+void copySubtypesAndIndexes(ITable& source, ITable& target, const FieldMap& map);
+
+}  // namespace vorn
