@@ -138,9 +138,14 @@ TEST_F(RecordSetCopyTest, ACopyHasTheSelectedFieldsAndTheOutputSystemAndKeepsThe
   const auto other = newWorkspace(folder.file("other.db"));
   for (const auto& target : {files, other, scratch}) addOtherKinds(target);
   Ref<IRecordSet2> clone;  // owns its table
-  const std::pair<const char*, std::function<Ref<ITable>()>> copies[] = {
+  const struct {
+    const char* way;
+    std::function<Ref<ITable>()> make;
+    bool hasSubtypes = true;
+    Oids oids{2, 3};
+  } copies[] = {
       {"saved", [&] { return save(recordSetOf(source, filter), other); }},
-      {"saved in a folder", [&] { return save(recordSetOf(source, filter), files); }},
+      {"saved in a folder", [&] { return save(recordSetOf(source, filter), files); }, true, {1, 2}},
       {"copied",
        [&] {
          Ref<ITable> copy;
@@ -149,22 +154,25 @@ TEST_F(RecordSetCopyTest, ACopyHasTheSelectedFieldsAndTheOutputSystemAndKeepsThe
                    S_OK)
              << lastError();
          return copy;
-       }},
-      {"cloned", [&] { return ask(*(clone = cloneOf(recordSetOf(source, filter))), &IRecordSet2::get_Table); }}};
-  for (const auto& [way, makeCopy] : copies) {
-    SCOPED_TRACE(way);
-    const auto copy = makeCopy();
+       },
+       false},
+      {"cloned",
+       [&] {
+         clone = cloneOf(recordSetOf(source, filter));
+         EXPECT_TRUE(equalObjects(clone.get(), recordSetOf(source, filter).get()));
+         return ask(*clone, &IRecordSet2::get_Table);
+       },
+       false}};
+  for (const auto& each : copies) {
+    SCOPED_TRACE(each.way);
+    const auto copy = each.make();
     ASSERT_TRUE(copy);
     EXPECT_EQ(indexOf(copy, u"Unused"), -1);
-    const bool isRenumbered = std::string_view(way) == "saved in a folder";
-    EXPECT_EQ(oidsOf(search(copy)), (isRenumbered ? Oids{1, 2} : Oids{2, 3}));
+    EXPECT_EQ(oidsOf(search(copy)), each.oids);
     EXPECT_EQ(meaningOf(ask(*fieldOf(copy, u"Kind"), &IField::get_Domain), 1), u"A");
     const auto stored = query<IGeometry>(valueOf(getRow(copy, 2), indexOf(copy, u"Shape")).punkVal);
     EXPECT_NEAR(ask(*query<IPoint>(stored), &IPoint::get_X), 500'000, 0.01);
-    const bool hasSource = std::string_view(way).starts_with("saved");
-    if (hasSource) {
-      EXPECT_TRUE(ask(*query<IClassSubtypes>(copy), &IClassSubtypes::get_HasSubtype));
-    }
+    EXPECT_EQ(ask(*query<IClassSubtypes>(copy), &IClassSubtypes::get_HasSubtype), flag(each.hasSubtypes));
   }
   Ref<IDomain> untouched;
   check(query<IWorkspaceDomains>(other)->get_DomainByName(BString(u"Kind"), untouched.out()));

@@ -94,11 +94,17 @@ void assignDomain(IClassSubtypes& subtypes, int32_t code, BSTR field, const Ref<
   check(subtypes.putref_Domain(code, field, usable.get()));
 }
 
-void copySubtypes(IClassSubtypes& source, IClassSubtypes& target, IFields& sourceFields, IWorkspaceDomains* domains,
-                  const std::vector<CopiedField>& fields) {
+// The caller may have given the copy another type.
+bool holdsSubtypeCodes(IField& field) {
+  const vornFieldType type = ask(field, &IField::get_Type);
+  return type == vornFieldTypeSmallInteger || type == vornFieldTypeInteger;
+}
+
+void copySubtypes(IClassSubtypes& source, IClassSubtypes& target, IFields& sourceFields, IFields& targetFields,
+                  IWorkspaceDomains* domains, const std::vector<CopiedField>& fields) {
   const auto codes =
       std::ranges::find(fields, ask(source, &IClassSubtypes::get_SubtypeFieldIndex), &CopiedField::index);
-  if (codes == fields.end()) return;
+  if (codes == fields.end() || !holdsSubtypeCodes(*fieldNamed(targetFields, codes->to.view()))) return;
   check(target.put_SubtypeFieldName(codes->to));
   const auto subtypes = queryOrThrow<IEnumSubtype>(ask(source, &IClassSubtypes::get_Subtypes));
   int32_t code = 0;
@@ -234,7 +240,7 @@ void copySubtypesAndIndexes(ITable& source, ITable& target, const FieldMap& map)
   if (!from || !to) return;
   const std::vector<CopiedField> copied = namesOfCopied(source, target, map);
   if (ask(*from, &IClassSubtypes::get_HasSubtype))
-    copySubtypes(*from, *to, *ask(source, &ITable::get_Fields),
+    copySubtypes(*from, *to, *ask(source, &ITable::get_Fields), *ask(target, &ITable::get_Fields),
                  query<IWorkspaceDomains>(workspaceOfTable(&target)).get(), copied);
   copyIndexes(source, target, copied);
 }

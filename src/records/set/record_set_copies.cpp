@@ -19,22 +19,32 @@
 namespace vorn {
 namespace {
 
-// A search for copying. The rows are only read, so they may be recycled. A copy has the fields that the record set's
-// filter selects, with its output spatial reference.
+// A copy has the fields that the record set's filter selects, with its output spatial reference. Returns null if there
+// are none.
+Ref<IFields> fieldsForCopy(IRecordSet& set) {
+  const Ref<IFields> all = ask(set, &IRecordSet::get_Fields);
+  const RecordSet* own = implementationOf<RecordSet>(&set);
+  const Ref<IQueryFilter> filter = own ? own->state().source.filter() : nullptr;
+  if (!all || !filter) return all;
+  const auto fields = createOrThrow<IFieldsEdit>(CLSID_Fields);
+  const Ref<IWorkspace> workspace = workspaceOfTable(own->state().source.storedTable().get());
+  for (const int32_t index : selectedFields(*all, filter.get(), workspace.get()))
+    check(fields->AddField(withOutputReference(fieldAt(*all, index), filter.get()).get()));
+  return fields;
+}
+
+// A search for copying. The rows are only read, so they may be recycled.
 class CopiedRows {
  public:
   explicit CopiedRows(IRecordSet& set) {
-    const RecordSet* own = implementationOf<RecordSet>(&set);
-    const RecordSource* source = own ? &own->state().source : nullptr;
-    if (source) source->addObjectIdToSubfields();
-    const Ref<IFields> all = ask(set, &IRecordSet::get_Fields);
-    if (!all) throw Failure(E_FAIL);
+    if (const RecordSet* own = implementationOf<RecordSet>(&set)) own->state().source.addObjectIdToSubfields();
+    fields_ = fieldsForCopy(set);
+    if (!fields_) throw Failure(E_FAIL);
     check(set.Search(VARIANT_TRUE, cursor_.out()));
-    fields_ = source && source->filter() ? fieldsFor(*source, *all) : all;
     // A caller's cursor need not list its fields in the order of the collection that was given with it.
     const Ref<IFields> ofCursor = ask(*cursor_, &ICursor::get_Fields);
     const bool hasAll = ofCursor && !std::ranges::count(mapFieldsByName(*fields_, *ofCursor), -1);
-    layout_ = hasAll ? ofCursor : all;
+    layout_ = hasAll ? ofCursor : ask(set, &IRecordSet::get_Fields);
   }
 
   IFields& fields() const { return *fields_; }  // of the copy
@@ -42,14 +52,6 @@ class CopiedRows {
   ICursor& cursor() const { return *cursor_; }
 
  private:
-  static Ref<IFields> fieldsFor(const RecordSource& source, IFields& all) {
-    const auto fields = createOrThrow<IFieldsEdit>(CLSID_Fields);
-    const Ref<IWorkspace> workspace = workspaceOfTable(source.storedTable().get());
-    for (const int32_t index : selectedFields(all, source.filter().get(), workspace.get()))
-      check(fields->AddField(withOutputReference(fieldAt(all, index), source.filter().get()).get()));
-    return fields;
-  }
-
   Ref<IFields> fields_;
   Ref<ICursor> cursor_;
   Ref<IFields> layout_;
@@ -246,7 +248,7 @@ HRESULT RecordSetClone::IsEqual(IClone* other, VARIANT_BOOL* equal) noexcept {
   if (!other) return E_POINTER;
   return produce(equal, [&] {
     const auto set = query<IRecordSet>(other);
-    return set && equalObjects(ask(*set, &IRecordSet::get_Fields).get(), state().source.fields().get());
+    return set && equalObjects(fieldsForCopy(*set).get(), fieldsForCopy(recordSet()).get());
   });
 }
 
