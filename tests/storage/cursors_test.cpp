@@ -128,6 +128,12 @@ TEST_P(CursorTest, RowsHoldOnlyTheRequestedFields) {
   EXPECT_EQ(view(valueOf(row, 2).bstrVal), u"b");
   EXPECT_EQ(valueOf(row, 3).lVal, 10);
 
+  EXPECT_EQ(valueOf(next(search(squares, where(u"", u"Name, main.\"Squares\".*"))), 3).vt, VT_I4);
+  for (const char16_t* unknown : {u"Name, Si*", u"Circles.*"}) {
+    Ref<ICursor> none;
+    EXPECT_EQ(squares->Search(where(u"", unknown).get(), VARIANT_TRUE, none.out()), error::ColumnNotFound);
+  }
+
   const auto distinct = where(u"Name IS NOT NULL", u"Name");
   EXPECT_EQ(query<IQueryFilterDefinition2>(distinct)->put_PrefixClause(BString(u"distinct")), S_OK);
   EXPECT_EQ(count(squares, distinct), 5);
