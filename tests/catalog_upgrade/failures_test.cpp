@@ -125,6 +125,12 @@ TEST_F(UpgradeFailureTest, RefusesWhatItCannotUpgrade) {
   expectRefusal("The upgrade would lose the rows of the table GDB_TopoRules.");
   ASSERT_EQ(runSql(workspace, u"DELETE FROM GDB_TopoRules"), S_OK) << lastError();
 
+  const auto fields = newFields({newField(u"ID", vornFieldTypeOID)});
+  newTable(workspace, u"Sinir", fields);
+  const auto other = newTable(workspace, u"S\u0131n\u0131r", fields);  // Turkish, without dots
+  expectRefusal("A catalog cannot distinguish the names Sinir and S\u0131n\u0131r.");
+  check(query<IDataset>(other)->Delete());
+
   EXPECT_EQ(newUpgrader(openWorkspace(folder_.file(), CLSID_FolderWorkspaceFactory))->Upgrade(), error::NotSupported);
   ASSERT_EQ(newUpgrader(workspace)->Upgrade(), S_OK) << log();
   EXPECT_EQ(log(), "");
