@@ -175,9 +175,13 @@ TEST(FieldCheckerTest, FixesTableNames) {
 // --- For a real workspace --------------------------------------------------------------------------------
 
 // The checker reports every name that the workspace rejects, and the workspace accepts the fixed names.
-TEST(FieldCheckerTest, AWorkspaceAcceptsFixedFieldNames) {
+class FieldCheckerKindsTest : public testing::TestWithParam<Guid> {};
+INSTANTIATE_TEST_SUITE_P(Kinds, FieldCheckerKindsTest,
+                         testing::Values(CLSID_LocalWorkspaceFactory, CLSID_FolderWorkspaceFactory));
+
+TEST_P(FieldCheckerKindsTest, TheWorkspaceAcceptsFixedFieldNames) {
   const stored::Folder folder;
-  const auto workspace = stored::newWorkspace(folder.file());
+  const auto workspace = stored::newWorkspace(folder.file("kind"), GetParam());
   const auto checker = create<IFieldChecker>(CLSID_FieldChecker);
   ASSERT_EQ(checker->putref_ValidateWorkspace(workspace.get()), S_OK);
   int32_t number = 0;
@@ -187,18 +191,19 @@ TEST(FieldCheckerTest, AWorkspaceAcceptsFixedFieldNames) {
     return succeeded(query<IWorkspaceOpen>(workspace)->CreateTable(BString(name), fieldsOf(names).get(), nullptr,
                                                                    nullptr, nullptr, table.out()));
   };
-  for (const Names& names : {Names{u"Größe", u"b_1"}, Names{u"order", u"where"}, Names{u"Name", u"NAME", u"name"},
-                             Names{u"STRASSE", u"straße"}, Names{u"a b", u"c.d", u"e\"f", u"g'h", u"1"},
-                             Names{u"\"a b\"", u"\"Group\""}, Names{u"x\xD83D"}, Names{u"", u"y"}, Names{u" "}}) {
+  for (const Names& names :
+       {Names{u"Größe", u"b_1"}, Names{u"order", u"where"}, Names{u"Name", u"NAME", u"name"},
+        Names{u"STRASSE", u"straße"}, Names{u"a b", u"c.d", u"e\"f", u"g'h", u"1"}, Names{u"\"a b\"", u"\"Group\""},
+        Names{u"x\xD83D"}, Names{u"", u"y", u"F"}, Names{u" "}, Names{u"_1", u"1"}}) {
     const auto [fixedNames, findings] = validate(checker, names);
     EXPECT_TRUE(!findings.empty() || stores(names)) << number;
-    EXPECT_TRUE(stores(fixedNames) || names[0].empty()) << number << " " << stored::lastError();
+    EXPECT_TRUE(stores(fixedNames)) << number << " " << stored::lastError();
   }
 }
 
-TEST(FieldCheckerTest, AWorkspaceAcceptsFixedTableNames) {
+TEST_P(FieldCheckerKindsTest, TheWorkspaceAcceptsFixedTableNames) {
   const stored::Folder folder;
-  const auto workspace = stored::newWorkspace(folder.file());
+  const auto workspace = stored::newWorkspace(folder.file("kind"), GetParam());
   const auto checker = create<IFieldChecker>(CLSID_FieldChecker);
   ASSERT_EQ(checker->putref_ValidateWorkspace(workspace.get()), S_OK);
   const struct {
@@ -266,7 +271,7 @@ TEST(FieldCheckerTest, AppliesTheNamingConventionsOfTheWorkspaceKind) {
   EXPECT_EQ(moved(database, database, {{u"xn_row_id", text}, {u"a", text}}), Names({u"OBJECTID*", u"a"}));
   EXPECT_EQ(moved(database, files, {{u"geom", shape}, {u"Rowid", text}, {u"fid", text}}),
             Names({u"Shape", u"Rowid_", u"fid_"}));
-  EXPECT_EQ(moved(database, files, {{u"SHAPE", shape}, {u"_1", text}}), Names({u"SHAPE", u"_1"}));
+  EXPECT_EQ(moved(database, files, {{u"SHAPE", shape}, {u"_1", text}}), Names({u"SHAPE", u"F_1"}));
 }
 
 TEST(FieldCheckerTest, ShortensQualifiedNamesFromMapServers) {

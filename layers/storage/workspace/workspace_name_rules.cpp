@@ -5,11 +5,13 @@
 
 namespace vorn::storage {
 
-// Names have no length limit, so only a reserved table name has to change.
+// Names have no length limit, so only an empty name and a reserved table name have to change.
 HRESULT WorkspaceNameRules::ValidateName(vornNameKind kind, BSTR name, BSTR* storedName) noexcept {
-  const bool isReserved = kind == vornTableNameKind && isSystemTable(view(name));
-  return produce<IWorkspaceNameRules>(storedName,
-                                      [&] { return (isReserved ? u"T_" : u"") + std::u16string(view(name)); });
+  return produce<IWorkspaceNameRules>(storedName, [&]() -> std::u16string {
+    if (view(name).empty()) return kind == vornTableNameKind ? u"T" : u"F";
+    const bool isReserved = kind == vornTableNameKind && isSystemTable(view(name));
+    return (isReserved ? u"T_" : u"") + std::u16string(view(name));
+  });
 }
 
 }  // namespace vorn::storage

@@ -2,16 +2,12 @@
 
 #include <vorn/errors.h>
 
-#include "core/workspace/workspaces.h"
 #include "framework/cloning/cloning.h"
 #include "platform/or_throw.h"
 #include "schema/checker/field_errors.h"
 
 namespace vorn {
 namespace {
-
-// The characters that shapefile field names cannot contain. An underscore is allowed even at the start.
-constexpr char16_t kInvalidInShapefiles[] = u"`~@#$%^&*()-+=|\\,<>?/{}.!'[]:;";
 
 void readQuote(ISQLSyntax& syntax, vornSQLSpecialCharacters which, char16_t& quote) {
   BString text;
@@ -85,8 +81,7 @@ HRESULT FieldChecker::putref_ValidateWorkspace(IWorkspace* workspace) noexcept {
     }
     tableSet_ = {invalid.str(), invalidAtStart.str()};
     fieldSet_ = tableSet_;
-    rejectsQuotes_ = !MerivalUtil::IsShapefileWorkspace(workspace);
-    if (!rejectsQuotes_) fieldSet_ = {kInvalidInShapefiles, kInvalidInShapefiles};
+    rejectsQuotes_ = true;
     readQuote(*syntax, vornSQLOpeningQuote, openingQuote_);
     readQuote(*syntax, vornSQLClosingQuote, closingQuote_);
     return S_OK;

@@ -97,12 +97,14 @@ bool FieldChecker::hasStrayQuote(std::u16string_view name, vornNameKind kind) co
 // fails or suggests nothing, the name is rejected and ever shorter prefixes are tried. Returns nullopt if
 // all of them are rejected.
 std::optional<std::u16string> FieldChecker::storedName(const std::u16string& name, vornNameKind kind) const {
-  if (!nameRules_ || name.empty()) return name;
-  for (std::u16string shorter = name; !shorter.empty(); dropLast(shorter)) {
+  if (!nameRules_) return name;
+  std::u16string shorter = name;
+  do {
     BString stored;
-    if (!hasValue(nameRules_->ValidateName(kind, BString(shorter), stored.out())) || stored.empty()) continue;
-    return MerivalUtil::CompareFoldCase(stored.view(), shorter) == 0 ? shorter : stored.str();
-  }
+    if (hasValue(nameRules_->ValidateName(kind, BString(shorter), stored.out())) && !stored.empty())
+      return MerivalUtil::CompareFoldCase(stored.view(), shorter) == 0 ? shorter : stored.str();
+    if (!shorter.empty()) dropLast(shorter);
+  } while (!shorter.empty());
   return std::nullopt;
 }
 
