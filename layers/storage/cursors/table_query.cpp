@@ -46,16 +46,14 @@ void passes(sqlite3_context* context, int, sqlite3_value** values) {
   sqlite3_result_error_code(context, SQLITE_MISMATCH);  // the default code would be reported as invalid SQL
 }
 
-// Returns the index of the field named "Field" or "Table.Field", quoted or not. Throws if there is none.
-int fieldOf(const TableSchema& table, const std::u16string& item) {
+// Returns the index of the field named "Field" or "Table.Field", quoted or not, or -1.
+int findField(const TableSchema& table, const std::u16string& item) {
   const std::u16string name = withoutSqlQuotes(item);
   if (const int whole = table.find(name); whole >= 0) return whole;
   const size_t point = name.rfind(u'.');
   const std::u16string_view qualifier = std::u16string_view(name).substr(0, point == name.npos ? 0 : point);
   const bool isOurs = qualifier.empty() || FoldCaseEqual()(qualifier.substr(qualifier.rfind(u'.') + 1), table.name);
-  const int field = isOurs ? table.find(std::u16string_view(name).substr(point + 1)) : -1;
-  if (field < 0) throw Failure(error::ColumnNotFound, item);
-  return field;
+  return isOurs ? table.find(std::u16string_view(name).substr(point + 1)) : -1;
 }
 
 // Reads the rest of a clause if it is a list like (1, -2). Returns nullopt for anything else.
@@ -124,7 +122,7 @@ TableQuery::TableQuery(const QuerySchema& result, std::vector<int64_t> ids) : Ta
 }
 
 int TableQuery::requireField(const TableSchema& table, const std::u16string& name) const {
-  const int field = result_ ? result_->resolve(name) : fieldOf(table, name);
+  const int field = result_ ? result_->resolve(name) : findField(table, name);
   if (field < 0) throw Failure(error::ColumnNotFound, name);
   return field;
 }
@@ -144,17 +142,16 @@ SqlClause TableQuery::clauseOf(std::u16string_view text) const {
   return SqlClause(text, [&](std::u16string_view name) { return result_->resolve(name) >= 0; });
 }
 
-// Replaces the names of a result's fields by their SQL. Other names may still be columns of the query's tables.
-// Qualifies the names of a table's rowid, because SQLite recognizes them alone only if there is no other table.
+// Replaces the names of fields by their SQL, because SQLite ignores the case of ASCII letters only. Other names may
+// still be columns of a query's tables. The plus sign removes the type of a column. The names of a table's rowid are
+// qualified, because SQLite recognizes them alone only if there is no other table.
 std::string TableQuery::print(const TableSchema& table, const SqlClause& clause) const {
-  return toUtf8(clause.print([&](size_t column) {
-    const std::u16string& name = clause.columns()[column];
-    if (result_) {
-      const int field = result_->resolve(name);
-      return field < 0 ? std::u16string() : toUtf16(this->column(*result_, field));
-    }
+  return toUtf8(clause.print([&](size_t index) -> std::u16string {
+    const std::u16string& name = clause.columns()[index];
+    const int field = result_ ? result_->resolve(name) : findField(table, name);
+    if (field >= 0) return toUtf16((table.fields[field].comparesAsNumber ? "+" : "") + column(table, field));
     const auto isName = [&](std::u16string_view other) { return FoldCaseEqual()(name, other); };
-    const bool isRowId = std::ranges::any_of(std::array{u"rowid", u"oid", u"_rowid_"}, isName) && table.find(name) < 0;
+    const bool isRowId = !result_ && std::ranges::any_of(std::array{u"rowid", u"oid", u"_rowid_"}, isName);
     return isRowId ? toUtf16(objectId()) : std::u16string();
   }));
 }

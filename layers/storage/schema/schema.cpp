@@ -26,7 +26,9 @@
 namespace vorn::storage {
 namespace {
 
-// The SQL type that is declared for each field type. It gives other tools the right column affinity.
+// The SQL type that is declared for each field type. It gives other tools the right column affinity. For dates, that
+// takes the word TEXT: SQLite would otherwise read the '2000' in Planted < '2000' as a number, which is less than any
+// string.
 struct ColumnType {
   vornFieldType type;
   const char* declaration;
@@ -39,10 +41,10 @@ constexpr ColumnType kColumnTypes[] = {
     {vornFieldTypeSingle, "FLOAT"},
     {vornFieldTypeDouble, "DOUBLE"},
     {vornFieldTypeString, "VARCHAR"},
-    {vornFieldTypeDate, "DATETIME"},
-    {vornFieldTypeDateOnly, "DATE"},
-    {vornFieldTypeTimeOnly, "TIME"},
-    {vornFieldTypeTimestampOffset, "TIMESTAMP"},
+    {vornFieldTypeDate, "DATETIME TEXT"},
+    {vornFieldTypeDateOnly, "DATE TEXT"},
+    {vornFieldTypeTimeOnly, "TIME TEXT"},
+    {vornFieldTypeTimestampOffset, "TIMESTAMP TEXT"},
     {vornFieldTypeGeometry, "GEOMETRY"},
     {vornFieldTypeBlob, "BLOB"},
     {vornFieldTypeRaster, "RASTER"},
@@ -88,7 +90,8 @@ vornFieldType typeOf(std::string_view declared, bool key) {
   std::ranges::transform(type, type.begin(), upper);
   for (const ColumnType& known : kColumnTypes) {
     const std::string_view declaration = known.declaration;
-    if (known.type != vornFieldTypeOID && type == declaration.substr(0, declaration.find(' '))) return known.type;
+    const bool isSame = type == declaration || type == declaration.substr(0, declaration.find(' '));
+    if (known.type != vornFieldTypeOID && isSame) return known.type;
   }
   const auto has = [&](std::string_view part) { return type.find(part) != std::string::npos; };
   if (has("INT") || has("BOOL")) return vornFieldTypeBigInteger;
@@ -246,6 +249,19 @@ std::vector<FieldSchema> describeColumns(Connection& connection, std::u16string_
   return fields;
 }
 
+// Finds the dates that another program or an earlier release has declared without the word TEXT.
+void findNumericDates(Connection& connection, TableSchema& table) {
+  const auto isText = [](const FieldSchema& field) {
+    return isDateType(field.type) || field.type == vornFieldTypeTimestampOffset;
+  };
+  if (std::ranges::none_of(table.fields, isText)) return;
+  Statement columns = connection.prepare(
+      "SELECT name FROM pragma_table_info(?) WHERE upper(type) IN ('DATETIME', 'DATE', 'TIME', 'TIMESTAMP')",
+      table.name);
+  while (columns.step())
+    if (const int field = table.find(columns.text(0)); field >= 0) table.fields[field].comparesAsNumber = true;
+}
+
 Guid guidOf(std::u16string_view text) {
   Guid id;
   return succeeded(VORN_CLSIDFromString(text, id)) ? id : Guid{};
@@ -386,6 +402,7 @@ TableSchema loadTable(Connection& connection, std::u16string_view name) {
     table.rowClass = hasShapes ? CLSID_Feature : CLSID_Row;
     if (hasShapes) assumeShapes(table, vornGeometryAny, nullptr);
   }
+  findNumericDates(connection, table);
   table.locateFields();
   return table;
 }

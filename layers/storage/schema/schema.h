@@ -23,11 +23,12 @@ struct FieldSchema {
   int32_t length = 0;
   int32_t precision = 0;
   int32_t scale = 0;
-  bool nullable = true;  // enforced by the row objects, not by SQLite
+  bool nullable = true;  // enforced by RowWriter and the edit sessions, not by SQLite
   bool required = false;
   bool editable = true;
   bool domainFixed = false;
-  bool holdsObjectIds = false;  // a query's integer field, whose values may be larger because they are ObjectIDs
+  bool comparesAsNumber = false;  // a date whose column has a numeric type, so that SQLite compares it like a number
+  bool holdsObjectIds = false;    // a query's integer field, whose values may be larger because they are ObjectIDs
   std::u16string domain;
   Variant defaultValue;  // VT_EMPTY if there is no default
   std::string sqlName;   // the quoted name

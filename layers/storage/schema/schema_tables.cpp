@@ -85,7 +85,7 @@ const char* declarationOf(system_columns::Type type) {
     case Name:
       return "TEXT COLLATE NOCASE";
     case Date:
-      return "DATETIME";
+      return "DATETIME TEXT";
     case Blob:
       return "BLOB";
     default:

@@ -180,7 +180,7 @@ bool Statement::stepWithLimit() {
   const int result = sqlite3_step(statement_);
   if (limit.hasStopped()) {
     sqlite3_reset(statement_);
-    connection_->detectRollback();
+    connection_->detectRollback(SQLITE_ABORT);
     throw Failure(E_ABORT, u"The search was stopped because it takes too long or needs too much memory.");
   }
   if (connection_->isAlone_) requireFileUnchanged();
