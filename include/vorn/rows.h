@@ -40,6 +40,15 @@ struct IRowBuffer : IUnknown {
   // error::FieldNotNullable, error::FieldNotEditable (as for the ObjectID), or error::IndexOutOfRange if the index
   // is bad or the field was not fetched. It checks neither the field's domain nor the length of a string. For the
   // shape field it acts as IFeature::putref_Shape.
+  //
+  // Strings have one form, whatever the user's language is, so that a value means the same everywhere:
+  //   numbers   -1234.5 or 1e-3; INF and -INF are infinite. A string without a point may have the user's decimal
+  //             separator instead: "1,5" is 1.5 on a German system, and refused on an English one.
+  //   dates     2024-05-31, 13:05, 13:05:07.25, or a day and a time with a blank or a T between them. A Z at the end
+  //             is ignored, because dates have no time zone.
+  // Group separators and other forms of dates, such as "05/06/2024", are refused. When a number or a date becomes a
+  // string, it gets the same form, and every such string can be read back. The library converts the values of
+  // documents, domains and other settings in the same way.
   virtual HRESULT put_Value(int32_t index, const VARIANT* value) noexcept = 0;
   virtual HRESULT get_Fields(IFields** fields) noexcept = 0;
 };
@@ -53,6 +62,11 @@ struct IRow : IRowBuffer {
   // Inserts a new row, or writes the changed values of an existing one. Outside a transaction each call commits,
   // which is slow for many rows; see ITransactions. Fails with error::RowNotFound if the row no longer exists or
   // was read without its ObjectID, and with error::RecycledRow for a recycled row during an edit session.
+  //
+  // What is stored can be read back unchanged. Store therefore fails with error::FieldNotNullable if a field that is
+  // not nullable is null or was never set, with error::FieldError if a string is longer than its field, and with
+  // error::ValueTypeMismatch for NaN. Insert cursors and load mode have the same rules. A value that another program
+  // has stored is checked only when it changes.
   virtual HRESULT Store() noexcept = 0;
   // Deletes the row from its table at once, without Store. error::RowNotFound if it no longer exists.
   virtual HRESULT Delete() noexcept = 0;

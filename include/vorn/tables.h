@@ -368,7 +368,8 @@ struct IStoredClassDefinition : IUnknown {
   virtual HRESULT get_QueryDefinition(IQueryDefinition** definition) noexcept = 0;  // null for a plain table
   // The definition may only select fields of this table (error::NotSupported).
   virtual HRESULT putref_QueryDefinition(IQueryDefinition* definition) noexcept = 0;
-  virtual HRESULT CreateStoredRow(IRow** row) noexcept = 0;  // inserts a row without values immediately
+  virtual HRESULT CreateStoredRow(
+      IRow** row) noexcept = 0;  // inserts a row without values immediately, and checks no nulls
 };
 struct IStoredClassRows : Unused<IStoredClassDefinition, 6, 14> {
   virtual HRESULT CountRows(IQueryFilter* filter, int64_t* count) noexcept = 0;

@@ -102,7 +102,9 @@ uint32_t SysStringLen(const char16_t* text) noexcept;  // in code units
 void VariantInit(VARIANT* value) noexcept;
 HRESULT VariantClear(VARIANT* value) noexcept;
 HRESULT VariantCopy(VARIANT* target, const VARIANT* source) noexcept;
-// `locale` is a numeric locale id: 0x400 is the user's locale, and 0x7F the invariant one.
+// Strings have one form everywhere, which IRowBuffer::put_Value describes. `locale` is a numeric locale id, such as
+// 0x400 for the user's locale. It matters only for a string without a decimal point, which may have that locale's
+// decimal separator.
 HRESULT VariantChangeTypeEx(VARIANT* target, const VARIANT* source, uint32_t locale, uint16_t flags,
                             VARTYPE type) noexcept;
 // Returns 0 if `left` is less, 1 if the values are equal, 2 if `left` is greater, and 3 if either is null.

@@ -25,8 +25,9 @@ struct IValueTransformer : IUnknown {
   virtual HRESULT TransformValue(const VARIANT* value, VARIANT* converted) noexcept = 0;
 };
 
-// Converts times from one time zone to another (CLSID_TimeValueTransformer). A date stays a date. A string or a
-// number is read and written in the given format, and keeps its type.
+// Converts times from one time zone to another (CLSID_TimeValueTransformer). A date stays a date. Fields
+// that hold only a day or only a time of day are left as they are. A string or a number is read and written in the
+// given format, and keeps its type.
 struct ITimeValueTransformer : IValueTransformer {
   static constexpr Guid iid{"42CD17E3-08E1-4F81-AF98-5BEAB4CB2ABC"};
   // Either name may be empty. `format` is a pattern such as "yyyyMMddHHmmss". If a reference is null, the arguments

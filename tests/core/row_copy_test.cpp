@@ -55,8 +55,8 @@ TEST_F(RowCopyTest, AReusedBufferKeepsNoValuesOfThePreviousRow) {
 }
 
 TEST_F(RowCopyTest, UnfetchedFieldsDoNotEraseStoredValues) {
-  insert(table, {{}, 1, u"Quay"});
-  const auto target = read(insert(table, {{}, 2, u"Mole"}));
+  insert(table, {{}, 1, u"Quay", int16_t{1}});
+  const auto target = read(insert(table, {{}, 2, u"Mole", int16_t{2}}));
   auto map = identityMap(table);
   map[kOid] = map[kGlobalId] = -1;
   const auto kindOnly = next(search(table, where(u"Kind = 1", u"Kind"), false));

@@ -48,8 +48,6 @@ TEST_F(DisplayTextTest, OtherValuesAreConvertedInTheUsersLocale) {
   Variant result;
   ASSERT_EQ(VariantToDisplayText(&result, &number), S_OK);
   EXPECT_EQ(view(result.bstrVal), u"2,5");
-  ASSERT_EQ(VariantToDisplayText(&result, &date, VT_I4), S_OK);
-  EXPECT_EQ(result.lVal, 7);
   EXPECT_EQ(VariantToDisplayText(&result, &nothing), DISP_E_TYPEMISMATCH);
   EXPECT_EQ(VariantToDisplayText(nullptr, &date), E_INVALIDARG);
 }

@@ -16,18 +16,15 @@ TEST(LocaleTest, AFailedAllocationGivesNoWrongResult) {
   const struct {
     const char* what;
     bool (*isRight)(const Locale&);
-    bool isFirstUse;  // by a thread. ICU crashes if it cannot allocate a number format
   } cases[] = {
-      {"reading numbers", [](const Locale& locale) { return locale.parseNumber(u"1,234.5") == 1234.5; }, false},
-      {"sorting", [](const Locale& locale) { return locale.compare(u"\u00e9t\u00e9", u"f") < 0; }, true},
-      {"ignoring case", [](const Locale& locale) { return locale.compare(u"a", u"A", true) == 0; }, true},
+      {"sorting", [](const Locale& locale) { return locale.compare(u"\u00e9t\u00e9", u"f") < 0; }},
+      {"ignoring case", [](const Locale& locale) { return locale.compare(u"a", u"A", true) == 0; }},
   };
-  for (const auto& [what, isRight, isFirstUse] : cases) {
+  for (const auto& [what, isRight] : cases) {
     bool hasFailed = true;
     int32_t allowed = 0;
     for (; hasFailed; ++allowed)
       std::thread([&] {
-        if (!isFirstUse) isRight(english);
         HRESULT result = S_OK;
         {
           const FailingCalls failing(Resource::TextMemory, allowed, 1);

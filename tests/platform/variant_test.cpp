@@ -63,20 +63,19 @@ TEST_F(VariantTest, ConvertsBetweenTypes) {
       // Numbers to strings
       {kLargest, VT_BSTR, u"9223372036854775807"},
       {ofType(VT_UI8, -1), VT_BSTR, u"18446744073709551615"},
-      {0.1 + 0.2, VT_BSTR, u"0.3"},
+      {0.1 + 0.2, VT_BSTR, u"0.30000000000000004"},
       {0.1f, VT_BSTR, u"0.1"},
-      {1e300, VT_BSTR, u"1E+300"},
-      {-1234.5, VT_BSTR, u"-1234,5", S_OK, LOCALE_USER_DEFAULT},
+      {1e300, VT_BSTR, u"1e+300"},
+      {-1234.5, VT_BSTR, u"-1234.5", S_OK, LOCALE_USER_DEFAULT},
+      {-HUGE_VAL, VT_BSTR, u"-INF"},
       {Variant(), VT_BSTR, u""},
       // Strings to numbers
       {u"9223372036854775807", VT_I8, kLargest},
       {u"18446744073709551615", VT_UI8, ofType(VT_UI8, -1)},
       {u" +12 ", VT_I2, int16_t{12}},
       {u"-1.5E3", VT_R8, -1500.0},
-      {u"1,234,567.5", VT_R8, 1234567.5},
-      {u"1.234,5", VT_R8, 1234.5, S_OK, LOCALE_USER_DEFAULT},
-      {u"1,5", VT_R8, {}},
-      {u"1.5", VT_R8, {}, DISP_E_TYPEMISMATCH, LOCALE_USER_DEFAULT},
+      {u"0.1000000000000000055511151231257827021181583404541015625", VT_R8, 0.1},
+      {u"-INF", VT_R8, -HUGE_VAL},
       {u"1e999", VT_R8, {}, DISP_E_OVERFLOW},
       {u"300", VT_UI1, {}, DISP_E_OVERFLOW},
       {u"", VT_I4, {}},
@@ -89,23 +88,15 @@ TEST_F(VariantTest, ConvertsBetweenTypes) {
       {u"True", VT_BOOL, true},
       {u"0", VT_BOOL, false},
       // Dates
-      {Variant::ofDate(45443.5452199074), VT_BSTR, u"5/31/2024 1:05:07 PM"},
-      {Variant::ofDate(45443.5452199074), VT_BSTR, u"31.5.2024 13:05:07", S_OK, LOCALE_USER_DEFAULT},
-      {Variant::ofDate(45443), VT_BSTR, u"5/31/2024"},
-      {Variant::ofDate(0.5), VT_BSTR, u"12:00:00 PM"},
-      {Variant::ofDate(-1.25), VT_BSTR, u"12/29/1899 6:00:00 AM"},
-      {Variant::ofDate(-657434), VT_BSTR, u"1/1/100"},
-      {Variant::ofDate(-150000), VT_BSTR, u"4/23/1489"},
-      {Variant::ofDate(2958466), VT_BSTR, {}, DISP_E_OVERFLOW},
-      {u"5/31/2024 1:05:07 PM", VT_DATE, Variant::ofDate(45443 + 47107 / 86400.0)},
-      {u"31.05.2024", VT_DATE, Variant::ofDate(45443), S_OK, LOCALE_USER_DEFAULT},
-      {u"31.5.2024 13:05", VT_DATE, Variant::ofDate(45443 + 785 / 1440.0), S_OK, LOCALE_USER_DEFAULT},
-      {u"5/31/24", VT_DATE, Variant::ofDate(45443)},
-      {u"12:00:00 PM", VT_DATE, Variant::ofDate(0.5)},
-      {u"4/23/1489", VT_DATE, Variant::ofDate(-150000)},
-      {u"2024-05-31", VT_DATE, Variant::ofDate(45443), S_OK, LOCALE_USER_DEFAULT},
+      {Variant::ofDate(45443 + 47107 / 86400.0), VT_BSTR, u"2024-05-31 13:05:07", S_OK, LOCALE_USER_DEFAULT},
+      {Variant::ofDate(45443), VT_BSTR, u"2024-05-31"},
+      {Variant::ofDate(0.5), VT_BSTR, u"12:00:00"},
+      {Variant::ofDate(-1.25), VT_BSTR, u"1899-12-29 06:00:00"},
+      {Variant::ofDate(-693593), VT_BSTR, u"0001-01-01"},
+      {Variant::ofDate(2958466), VT_BSTR, u"Y10000-01-01"},
+      {Variant::ofDate(2e8), VT_BSTR, {}, DISP_E_OVERFLOW},
+      {u"2024-5-31 13:05", VT_DATE, Variant::ofDate(45443 + 785 / 1440.0)},
       {u"1899-12-29T06:00:00.000", VT_DATE, Variant::ofDate(-1.25)},
-      {u"2/30/2024", VT_DATE, {}},
       {u"2023-02-29", VT_DATE, {}},
       {u"2024-05-31 24:00", VT_DATE, {}},
       {u"yesterday", VT_DATE, {}},
@@ -144,7 +135,7 @@ TEST_F(VariantTest, ConvertsInPlaceAndThroughAReference) {
   reference.vt = VT_BYREF | VT_DATE;
   reference.byref = &date;
   ASSERT_EQ(VariantChangeTypeEx(&value, &reference, LOCALE_ENGLISH_US, 0, VT_BSTR), S_OK);
-  EXPECT_EQ(view(value.bstrVal), u"5/31/2024");
+  EXPECT_EQ(view(value.bstrVal), u"2024-05-31");
 }
 
 TEST_F(VariantTest, ComparesValues) {

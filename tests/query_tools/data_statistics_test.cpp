@@ -53,6 +53,17 @@ class DataStatisticsTest : public testing::Test {
   const Ref<IDataStatistics> statistics = create<IDataStatistics>(CLSID_DataStatistics);
 };
 
+TEST_F(DataStatisticsTest, TimesWithinASecondAreDistinct) {
+  const auto visits = newTable(newWorkspace(folder.file("visits")), u"Visits",
+                               newFields({newField(u"ID", vornFieldTypeOID), newField(u"Seen", vornFieldTypeDate)}));
+  for (const int milliseconds : {1, 2, 3, 1})
+    insert(visits, {{}, Variant::ofDate(45000 + milliseconds / 86'400'000.0)});
+  ASSERT_EQ(statistics->put_Field(BString(u"Seen")), S_OK);
+  ASSERT_EQ(statistics->putref_Cursor(search(visits).get()), S_OK);
+  static_cast<void>(ask(*statistics, &IDataStatistics::CollectUniqueValues));
+  EXPECT_EQ(ask(*statistics, &IDataStatistics::get_UniqueTally), 3);
+}
+
 TEST_F(DataStatisticsTest, TheLimitCountsValuesAndPassesAccumulate) {
   read(u"Height", where(u"", u"ID"));
   EXPECT_EQ(countAndSum().first, 0) << "a field that is not fetched has no values";

@@ -35,7 +35,7 @@ TEST(TimeOffsetTest, ASearchExpressesTimestampsInTheFiltersOffset) {
   const auto table =
       newTable(newWorkspace(folder.file()), u"Visits",
                newFields({newField(u"ID", vornFieldTypeOID), newField(u"Seen", vornFieldTypeTimestampOffset)}));
-  for (const char16_t* text : {u"2024-05-06T07:08:09+02:00", u"2024-05-06T00:00:00+00:00"}) {
+  for (const char16_t* text : {u"2024-05-06T07:08:09+02:00", u"2024-05-06T00:00:00Z", u"0100-01-01T01:00:00Z"}) {
     const auto timestamp = create<ITimestampOffset>(CLSID_TimestampOffset);
     ASSERT_EQ(timestamp->put_Text(BString(text)), S_OK);
     insert(table, {{}, timestamp});
@@ -52,6 +52,7 @@ TEST(TimeOffsetTest, ASearchExpressesTimestampsInTheFiltersOffset) {
     const auto rows = search(table, filter, recycling);
     EXPECT_EQ(textOf(next(rows)), u"2024-05-06T03:38:09-01:30");
     EXPECT_EQ(textOf(next(rows)), u"2024-05-05T22:30:00-01:30");
+    EXPECT_EQ(textOf(next(rows)), u"0100-01-01T01:00:00+00:00") << "there is no earlier year";
     EXPECT_EQ(valueOf(next(rows), 1).vt, VT_NULL);
   }
   EXPECT_EQ(next(update(table, filter))->Store(), S_OK);
@@ -135,6 +136,22 @@ TEST_F(TimeTransformerTest, ConvertsACopyOrTheRowItself) {
   EXPECT_EQ(transformer->TransformRowInPlace(nullptr), E_INVALIDARG);
   EXPECT_EQ(transformer->SetTimeFields(BString(u"Began"), nullptr, utc.get(), nullptr, nullptr), E_INVALIDARG);
   EXPECT_EQ(transformer->TransformRowInPlace(row.get()), E_INVALIDARG);
+}
+
+TEST_F(TimeTransformerTest, LeavesDaysAndTimesOfDayAsTheyAre) {
+  const auto hours =
+      newTable(newWorkspace(folder.file("hours")), u"Hours",
+               newFields({newField(u"ID", vornFieldTypeOID), newField(u"OnDay", vornFieldTypeDateOnly),
+                          newField(u"Opens", vornFieldTypeTimeOnly), newField(u"Changed", vornFieldTypeDate)}));
+  const auto row =
+      getRow(hours, insert(hours, {{}, Variant::ofDate(45000), Variant::ofDate(0.75), Variant::ofDate(0)}));
+  const auto names = create<IStringArray>(CLSID_StringArray);
+  for (const char16_t* name : {u"OnDay", u"Opens", u"Changed"}) ASSERT_EQ(names->Add(BString(name)), S_OK);
+  ASSERT_EQ(transformer->SetFieldList(names.get(), utc.get(), tokyo.get()), S_OK);
+  ASSERT_EQ(transformer->TransformRowInPlace(row.get()), S_OK);
+  EXPECT_EQ(valueOf(row, 1).date, 45000);
+  EXPECT_EQ(valueOf(row, 2).date, 0.75);
+  EXPECT_EQ(valueOf(row, 3).date, 0.375);
 }
 
 // A host's row that keeps its values in a stored row, and accepts new ones only through IRowValueWriter.

@@ -34,6 +34,7 @@ using NoticesTest = RecordedStreetsTest;
 
 TEST_F(NoticesTest, NotifiesTheTableBeforeWriting) {
   const auto row = recordedRow(newRow(), true);
+  put(row, kLanes, int16_t{2});
   EXPECT_EQ(row->Store(), S_OK) << lastError();
   EXPECT_EQ(recorder->calls, (Calls{"open", "creating", "close", "write"}));
   const struct {
@@ -86,6 +87,7 @@ TEST_F(NoticesTest, CallsTheHooksOfTheOuterObject) {
   const auto row = recordedRow(newRow(), true, events);
   EXPECT_TRUE(sameObject(row.get(), events.get()));
   put(row, kName, u"Quay");
+  put(row, kLanes, int16_t{2});
   hooks->result = E_ABORT;
   EXPECT_EQ(row->Store(), E_ABORT);
   EXPECT_EQ(count(table), 0) << "a hook stops the store";

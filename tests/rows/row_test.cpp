@@ -206,6 +206,7 @@ TEST_F(RowTest, StaysNewAfterAFailedInsert) {
   static_cast<void>(newStoredRow());
   const auto row = newRow();
   put(row, kName, u"Harbour Road");
+  put(row, kLanes, int16_t{2});
   EXPECT_EQ(row->Store(), error::DatabaseError);
   VARIANT_BOOL isNew = VARIANT_FALSE;
   EXPECT_EQ(query<IRowImpl>(row)->get_IsNew(&isNew), S_OK);
@@ -239,6 +240,7 @@ TEST_F(RowTest, DeletesTheRowsOfItsTableFromASet) {
   const auto others = newTable(workspace, u"Paths", streetFields());
   Ref<IRow> path;
   ASSERT_EQ(others->CreateRow(path.out()), S_OK);
+  put(path, kLanes, int16_t{2});
   ASSERT_EQ(path->Store(), S_OK);
   const auto first = newStoredRow(), second = newStoredRow(), gone = newStoredRow();
   ASSERT_EQ(gone->Delete(), S_OK);

@@ -27,6 +27,7 @@ class StreetsTest : public testing::Test {
   Ref<IRow> newStoredRow(const char16_t* name = u"Harbour Road") {
     const auto row = newRow();
     put(row, kName, name);
+    put(row, kLanes, int16_t{2});
     EXPECT_EQ(row->Store(), S_OK) << lastError();
     return row;
   }

@@ -59,7 +59,7 @@ TEST_F(RowSubtypesTest, ReportsNullAndUnknownCodes) {
                                  std::to_string(oidOf(row)) + ")]"});
   EXPECT_EQ(subtypes->InitDefaultValues(), S_FALSE);
   EXPECT_EQ(messages(), Messages{}) << "S_FALSE leaves no error information";
-  EXPECT_EQ(valueOf(row, kLanes).vt, VT_EMPTY);
+  EXPECT_EQ(valueOf(row, kLanes).iVal, 2);
   EXPECT_EQ(subtypes->put_SubtypeCode(9), E_FAIL);
   EXPECT_EQ(messages(), Messages{"General function failure [The class has no such subtype.]"});
 }

@@ -132,9 +132,16 @@ TEST_F(RowRulesTest, FollowTheSubtypeOfTheRow) {
 }
 
 TEST_F(RowRulesTest, AFailureNamesTheDomainThatDoesNotSuitItsField) {
-  Ref<IDomain> lanes;
-  ASSERT_EQ(query<IWorkspaceDomains>(workspace)->get_DomainByName(BString(u"Lanes"), lanes.out()), S_OK);
-  ASSERT_EQ(query<IClassSubtypes>(table)->putref_Domain(0, BString(u"Surface"), lanes.get()), S_OK) << lastError();
+  Ref<IDomain> lanes, surfaces;
+  const auto domains = query<IWorkspaceDomains>(workspace);
+  ASSERT_EQ(domains->get_DomainByName(BString(u"Lanes"), lanes.out()), S_OK);
+  ASSERT_EQ(domains->get_DomainByName(BString(u"Surfaces"), surfaces.out()), S_OK);
+  const auto subtypes = query<IClassSubtypes>(table);
+  EXPECT_EQ(subtypes->putref_Domain(0, BString(u"Surface"), lanes.get()), error::InvalidFieldType);
+  ASSERT_EQ(subtypes->putref_Domain(0, BString(u"Surface"), surfaces.get()), S_OK) << lastError();
+  runAsOtherTool(folder.file(), "UPDATE vorn_AttributeRules SET DomainName = 'Lanes' WHERE FieldName = 'Surface'");
+  const auto another = openWorkspace(folder.file());
+  table = openTable(another, u"Roads");
   Ref<IRow> row;
   ASSERT_EQ(table->CreateRow(row.out()), S_OK);
   const Variant surface(u"asphalt");

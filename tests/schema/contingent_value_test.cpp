@@ -94,7 +94,7 @@ TEST(ContingentValueTest, AcceptsTheValueTypesOfFields) {
       {1.5f, "4:1.5"},
       {0.25, "5:0.25"},
       {u"asphalt", "8:asphalt"},
-      {Variant::ofDate(2), "7:1/1/1900"},
+      {Variant::ofDate(2), "7:1900-01-01"},
       {std::u16string_view(u"cut\0off", 7), "8:cut"},
       {true, ""},
       {Variant::null(), ""},

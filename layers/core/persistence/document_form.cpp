@@ -3,7 +3,9 @@
 #include <cmath>
 
 #include <vorn/collections.h>
+#include <vorn/streams.h>
 
+#include "framework/text/utf8.h"
 #include "framework/text/value_text.h"
 #include "platform/values/date.h"
 #include "platform/values/text_literal.h"
@@ -41,6 +43,14 @@ HRESULT DocumentPlace::put(const ElementName& name, double value) const noexcept
   return xml_ ? xml_->AddDouble(name.xml, value) : json_->PutDouble(name.json, value);
 }
 HRESULT DocumentPlace::put(const ElementName& name, const VARIANT& value) const noexcept {
+  if (const auto blob = objectIn<IByteArrayStream>(value))
+    return guard([&] { return put(name, ask(*blob, &IByteArrayStream::ExportToVariant)); });
+  if (json_ && !isFinite(value))
+    return guard([&] {
+      std::string text;
+      appendValue(text, value);
+      return put(name, toUtf16(text));
+    });
   return xml_ ? xml_->AddVariant(name.xml, &value) : json_->PutVariant(name.json, &value);
 }
 HRESULT DocumentPlace::put(const ElementName& name, IUnknown* object) const noexcept {

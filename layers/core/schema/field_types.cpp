@@ -5,7 +5,6 @@
 #include <vorn/errors.h>
 
 #include "platform/failure.h"
-#include "platform/system/locale.h"
 #include "platform/values/variant.h"
 
 namespace vorn {
@@ -41,7 +40,7 @@ HRESULT MerivalUtil::AssignDefaultValueBasic(vornFieldType type, Variant& value)
   }
   if (isIdType(type) || !(isPlain(varType) || varType == VT_BSTR)) return error::FieldNotNullable;
   const Variant nothing;
-  return VariantChangeTypeEx(&value, &nothing, LOCALE_USER_DEFAULT, 0, varType);
+  return convertValue(&value, &nothing, varType);
 }
 
 }  // namespace vorn

@@ -37,8 +37,9 @@ class TimestampOffset final : public Implements<TimestampOffset, ITimestampOffse
   }
   HRESULT put_Text(BSTR text) noexcept override {
     return attempt<ITimestampOffset>([&] {
-      const std::string utf8 = toUtf8(view(text));
-      const std::string_view all = trimmed(utf8);
+      std::string utf8(trimmed(toUtf8(view(text))));
+      if (utf8.ends_with('Z')) utf8.replace(utf8.size() - 1, 1, "+00:00");
+      const std::string_view all = utf8;
       constexpr size_t kOffsetLength = 6;  // "+02:00"
       if (all.size() < kOffsetLength) throw Failure(E_INVALIDARG, kInvalidString);
       const std::string_view offset = all.substr(all.size() - kOffsetLength);

@@ -141,7 +141,7 @@ void Amf3Encoder::appendVariant(const VARIANT& value) {
     case VT_BSTR:
       return appendString(amfUtf8(view(value.bstrVal)));
     case VT_DATE:
-      if (!isDate(value.date)) throw Failure(DISP_E_OVERFLOW, u"The date is out of range.");
+      if (!hasDateText(value.date)) throw Failure(DISP_E_OVERFLOW, u"The date is out of range.");
       (bytes_ += kDate) += inlineLength(0);
       return appendBigEndian<8>(bytes_, std::bit_cast<uint64_t>(static_cast<double>(toUnixTime(value.date))));
     case VT_ARRAY | VT_UI1: {

@@ -1,4 +1,4 @@
-// Formats values for display in messages, logs and tables.
+// Converts values to strings.
 #pragma once
 
 #include <string>
@@ -7,10 +7,11 @@
 
 namespace vorn {
 
-// Converts a value in the user's locale. A date is shown with its time unless that is midnight, and as "<?>"
-// outside the years 100 to 9999.
-HRESULT VariantToDisplayText(VARIANT* target, const VARIANT* value, VARTYPE type = VT_BSTR) noexcept;
-// Returns an empty string if the value cannot be converted.
+// Formats a value in the user's language, for messages and documents that people read. A date is shown with its time
+// unless that is midnight, and as "<?>" outside the years 100 to 9999. Anything that reads values again needs
+// convertValue.
+HRESULT VariantToDisplayText(VARIANT* target, const VARIANT* value) noexcept;
+// Returns the form for programs, or an empty string if the value cannot be converted.
 std::u16string VariantToString(const VARIANT& value);
 
 }  // namespace vorn

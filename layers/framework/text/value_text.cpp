@@ -30,11 +30,6 @@ bool takeDigits(std::string_view& text, size_t width, char after, T& number) {
   return true;
 }
 
-// With the precision of a double alone, some times would not parse back to the same value.
-double partOfDay(int64_t units, int64_t perDay) {
-  return static_cast<double>(static_cast<long double>(units) / perDay);
-}
-
 enum : int8_t { kBlank = -1, kInvalid = -2 };
 constexpr auto kBase64 = [] {
   std::array<int8_t, 256> values;

@@ -11,32 +11,19 @@
 
 #include <vorn/ref.h>
 
+#include "platform/values/number_text.h"
 #include "platform/values/variant.h"
 
 namespace vorn {
 
-// Appends the shortest text that parses back to the same number.
-template <class T>
-requires std::is_arithmetic_v<T>
-void appendValue(std::string& text, T value) {
-  char digits[32];
-  const auto append = [&](auto number) { text.append(digits, std::to_chars(digits, std::end(digits), number).ptr); };
-  if constexpr (std::is_same_v<T, bool>) {
-    text += value ? "true" : "false";
-  } else if constexpr (std::is_floating_point_v<T>) {
-    if (!std::isfinite(value))
-      text += std::isnan(value) ? "NaN" : value > 0 ? "INF" : "-INF";
-    else if (value == std::trunc(value) && std::abs(value) < 1e15 && !(value == 0 && std::signbit(value)))
-      append(static_cast<int64_t>(value));  // people expect 100000, not 1e+05
-    else
-      append(value);
-  } else {
-    append(value);
-  }
-}
 void appendDate(std::string& text, double date);
 void appendBytes(std::string& text, const SAFEARRAY* bytes);
 void appendValue(std::string& text, const VARIANT& value);  // throws for a string or an object
+
+// Returns false for the numbers that JSON does not have. They are written as strings there.
+inline bool isFinite(const VARIANT& value) noexcept {
+  return value.vt == VT_R8 ? std::isfinite(value.dblVal) : value.vt != VT_R4 || std::isfinite(value.fltVal);
+}
 
 // Removes leading and trailing white space.
 std::string_view trimmed(std::string_view text) noexcept;

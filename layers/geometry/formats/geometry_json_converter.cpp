@@ -8,6 +8,7 @@
 #include "geometry/formats/json_form.h"
 #include "platform/answer.h"
 #include "platform/component.h"
+#include "platform/values/variant.h"
 
 namespace vorn::geometry {
 
@@ -84,10 +85,9 @@ class GeometryJSONConverter final : public Implements<GeometryJSONConverter, IJS
   static constexpr char16_t kReference[] = u"spatialReference";
 
   static BString nameIn(IPropertySet* options) {
-    constexpr uint32_t kEnglish = 1033;
     Variant given, text;
     const bool named = options && hasValue(options->GetProperty(BString(u"Name"), &given)) &&
-                       hasValue(VariantChangeTypeEx(&text, &given, kEnglish, 0, VT_BSTR));
+                       hasValue(convertValue(&text, &given, VT_BSTR));
     return named ? BString(view(text.bstrVal)) : BString();
   }
 

@@ -27,11 +27,6 @@ void require(UErrorCode status) {
   if (U_FAILURE(status)) throw Failure(status == U_MEMORY_ALLOCATION_ERROR ? E_OUTOFMEMORY : E_FAIL);
 }
 
-// Wraps the characters for ICU without copying them.
-icu::UnicodeString alias(std::u16string_view text) {
-  return icu::UnicodeString(false, text.data(), static_cast<int32_t>(text.size()));
-}
-
 std::string defaultName() {
   const std::string name = uloc_getDefault();
   return name.empty() || name == "en_US_POSIX" ? "en_US" : name;  // the default if none is configured
@@ -71,9 +66,7 @@ struct Locale::Tools {
 
   icu::Locale locale;
   std::unique_ptr<icu::Calendar> calendar;
-  std::unique_ptr<icu::SimpleDateFormat> dates, times, parser;  // `parser` gets a new pattern for each use
-  icu::UnicodeString datePattern, timePattern;
-  std::unique_ptr<icu::NumberFormat> numbers;
+  std::unique_ptr<icu::SimpleDateFormat> dates, times;
   std::unique_ptr<icu::Collator> collators[2];  // indexed by ignoreCase
 
   const icu::Collator& collator(bool ignoreCase) {
@@ -88,19 +81,8 @@ struct Locale::Tools {
     return *collators[ignoreCase];
   }
 
-  const icu::NumberFormat& numberFormat() {
-    if (!numbers) {
-      UErrorCode status = U_ZERO_ERROR;
-      std::unique_ptr<icu::NumberFormat> made(icu::NumberFormat::createInstance(locale, status));
-      require(status);
-      made->setLenient(false);
-      numbers = std::move(made);
-    }
-    return *numbers;
-  }
-
   void prepareDates() {
-    if (parser) return;
+    if (dates) return;
     UErrorCode status = U_ZERO_ERROR;
     icu::Locale gregorian(locale);
     gregorian.setKeywordValue("calendar", "gregorian", status);
@@ -112,18 +94,16 @@ struct Locale::Tools {
     const std::unique_ptr<icu::DateTimePatternGenerator> patterns(
         icu::DateTimePatternGenerator::createInstance(gregorian, status));
     require(status);
-    const auto prepare = [&](const char16_t* skeleton, icu::UnicodeString& pattern) {
-      pattern = patterns->getBestPattern(skeleton, status);
-      pattern.findAndReplace(u"\u202F", u" ");  // users type a plain space
+    const auto prepare = [&](const char16_t* skeleton) {
+      icu::UnicodeString pattern = patterns->getBestPattern(skeleton, status);
+      pattern.findAndReplace(u"\u202F", u" ");  // a narrow space, which few programs expect
       auto format = std::make_unique<icu::SimpleDateFormat>(pattern, gregorian, status);
       require(status);
       format->setCalendar(*calendar);
-      format->setLenient(false);
       return format;
     };
-    dates = prepare(u"yMd", datePattern);
-    times = prepare(u"jms", timePattern);
-    parser.reset(dates->clone());
+    times = prepare(u"jms");
+    dates = prepare(u"yMd");
   }
 
   std::u16string format(const icu::SimpleDateFormat& format, double date) {
@@ -135,15 +115,6 @@ struct Locale::Tools {
     format.format(*calendar, text, unused);
     require(status);
     return {text.getBuffer(), size_t(text.length())};
-  }
-
-  std::optional<double> parse(const icu::UnicodeString& pattern, const icu::UnicodeString& text) {
-    parser->applyPattern(pattern);
-    icu::ParsePosition end;
-    const UDate moment = parser->parse(text, end);
-    if (end.getIndex() == 0 || end.getIndex() != text.length()) return {};
-    const double date = fromUnixTime(int64_t(moment));
-    return isDate(date) ? std::optional(date) : std::nullopt;
   }
 };
 
@@ -162,9 +133,10 @@ void Locale::loadData() {
   for (const std::string& name : std::set<std::string>{defaultName(), "en_US"}) {
     Tools tools(name);
     tools.collator(false);
-    icu::Formattable number;
-    icu::ParsePosition end;
-    tools.numberFormat().parse(u"1", number, end);
+    UErrorCode status = U_ZERO_ERROR;
+    const std::unique_ptr<icu::NumberFormat> numbers(icu::NumberFormat::createInstance(tools.locale, status));
+    icu::UnicodeString text;
+    if (numbers) numbers->format(int32_t{1}, text);
   }
 }
 
@@ -202,33 +174,6 @@ std::u16string Locale::formatTime(double date) const {
   Tools& tools = this->tools();
   tools.prepareDates();
   return tools.format(*tools.times, date);
-}
-
-std::optional<double> Locale::parseDate(std::u16string_view text) const {
-  Tools& tools = this->tools();
-  tools.prepareDates();
-  const icu::UnicodeString input = alias(text);
-  if (const auto date = tools.parse(tools.datePattern, input)) return date;
-  for (const icu::UnicodeString& clock :
-       {tools.timePattern, icu::UnicodeString(u"H:mm:ss"), icu::UnicodeString(u"H:mm")}) {
-    if (const auto date = tools.parse(tools.datePattern + u" " + clock, input)) return date;
-    if (const auto time = tools.parse(clock, input)) return *time - fromUnixTime(0);
-  }
-  return {};
-}
-
-std::optional<double> Locale::parseNumber(std::u16string_view text) const {
-  constexpr size_t kLongestNumber = 2000;  // parsing takes quadratic time for some longer strings
-  if (text.size() > kLongestNumber) return std::nullopt;
-  icu::Formattable number(0, icu::Formattable::kIsDate);  // ICU replaces it, unless memory runs out
-  icu::ParsePosition end;
-  tools().numberFormat().parse(alias(text), number, end);
-  const bool wasRead = end.getIndex() > 0 && end.getIndex() == int32_t(text.size());
-  if (wasRead && number.getType() == icu::Formattable::kDate) throw std::bad_alloc();
-  UErrorCode status = U_ZERO_ERROR;
-  const double value = number.getDouble(status);
-  const bool isNumber = wasRead && U_SUCCESS(status) && std::isfinite(value);
-  return isNumber ? std::optional(value) : std::nullopt;
 }
 
 int Locale::compare(std::u16string_view a, std::u16string_view b, bool ignoreCase) const {

@@ -1,7 +1,7 @@
-// Locale-dependent formatting, parsing and collation.
+// Locale-dependent formatting and collation, for texts that people read. Programs and files use other forms: see
+// number_text.h and date.h.
 #pragma once
 
-#include <optional>
 #include <string>
 #include <string_view>
 
@@ -18,7 +18,7 @@ class Locale {
  public:
   // An unknown id gives the user's locale.
   static const Locale& of(uint32_t id);
-  // Loads what ICU needs for numbers and sorting, in the default locale and in English.
+  // Loads what ICU needs for dates and sorting, in the default locale and in English.
   static void loadData();
 
   explicit Locale(std::string name);
@@ -35,10 +35,6 @@ class Locale {
   // Format the day (short form) and the time (with seconds). Both throw if the date is out of range.
   std::u16string formatDate(double date) const;
   std::u16string formatTime(double date) const;
-  // Parses a date, a time or both in this locale's format. The whole string must match.
-  std::optional<double> parseDate(std::u16string_view text) const;
-  // Parses a number that may contain group separators or other locale-specific characters.
-  std::optional<double> parseNumber(std::u16string_view text) const;
 
   // Compares in this locale's collation order. Returns a negative number, zero or a positive number.
   int compare(std::u16string_view a, std::u16string_view b, bool ignoreCase = false) const;

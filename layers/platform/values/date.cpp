@@ -1,7 +1,14 @@
 #include "platform/values/date.h"
 
+#include <fmt/format.h>
+
+#include <algorithm>
+#include <charconv>
 #include <chrono>
 #include <cmath>
+#include <limits>
+
+#include "platform/failure.h"
 
 namespace vorn {
 namespace {
@@ -9,9 +16,112 @@ namespace {
 using namespace std::chrono;
 
 constexpr milliseconds kDay = days(1);
-constexpr milliseconds kFirstDay = sys_days(1899y / December / 30).time_since_epoch();
+constexpr sys_days kDayZero = 1899y / December / 30;
+constexpr milliseconds kFirstDay = kDayZero.time_since_epoch();
+constexpr int64_t kSecondsPerDay = 86400;
+
+// Formats a time of day with the fewest fractional digits that match it within the tolerance. Clients compute
+// times in different ways, and rounding differences must not give different strings. Increments `days` if the time
+// rounds up to midnight.
+std::string timeText(double time, double tolerance, int64_t& days) {
+  constexpr int kMaxDigits = 9;
+  int64_t unit = 1;
+  for (int digits = 0;; digits += 3, unit *= 1000) {
+    int64_t count = std::llround(time * kSecondsPerDay * static_cast<double>(unit));
+    const double difference = time - partOfDay(count, kSecondsPerDay * unit);
+    if (digits < kMaxDigits && std::abs(difference) > tolerance) continue;
+    days += count / (kSecondsPerDay * unit);
+    count %= kSecondsPerDay * unit;
+    const int64_t second = count / unit;
+    std::string text = fmt::format("{:02}:{:02}:{:02}", second / 3600, second / 60 % 60, second % 60);
+    if (count % unit) {
+      text += fmt::format(".{:0{}}", count % unit, digits);
+      text.erase(text.find_last_not_of('0') + 1);
+    }
+    return text;
+  }
+}
+
+bool takeMark(std::string_view& text, std::string_view marks) {
+  if (text.empty() || marks.find(text[0]) == marks.npos) return false;
+  text.remove_prefix(1);
+  return true;
+}
+
+// Consumes a number of `least` to `most` digits.
+bool takeDigits(std::string_view& text, size_t least, size_t most, int& number) {
+  const size_t digits = std::min(text.find_first_not_of("0123456789"), text.size());
+  if (digits < least || digits > most) return false;
+  std::from_chars(text.data(), text.data() + digits, number);
+  text.remove_prefix(digits);
+  return true;
+}
+
+bool takeDay(std::string_view& text, double& date) {
+  const bool isNegativeYear = text.starts_with('-');
+  if (isNegativeYear || text.starts_with('Y')) text.remove_prefix(1);
+  int years = 0, months = 0, dayOfMonth = 0;
+  if (!takeDigits(text, 4, 5, years) || !takeMark(text, "-") || !takeDigits(text, 1, 2, months) ||
+      !takeMark(text, "-") || !takeDigits(text, 1, 2, dayOfMonth) || years > int(year::max()))
+    return false;
+  const year_month_day calendar{year(isNegativeYear ? -years : years), month(months), day(dayOfMonth)};
+  date = (sys_days(calendar) - kDayZero).count();
+  return calendar.ok();
+}
+
+bool takeTime(std::string_view& text, double& time) {
+  int hours = 0, minutes = 0, seconds = 0;
+  if (!takeDigits(text, 1, 2, hours) || !takeMark(text, ":") || !takeDigits(text, 2, 2, minutes)) return false;
+  if (takeMark(text, ":") && !takeDigits(text, 2, 2, seconds)) return false;
+  if (hours > 23 || minutes > 59 || seconds > 59) return false;
+  int64_t count = (hours * 60 + minutes) * 60 + seconds, perSecond = 1;
+  if (takeMark(text, ".")) {
+    constexpr int64_t kFinest = 1'000'000'000;  // further digits make no difference to a date
+    const size_t digits = std::min(text.find_first_not_of("0123456789"), text.size());
+    for (size_t i = 0; i < digits && perSecond < kFinest; ++i, perSecond *= 10) count = count * 10 + (text[i] - '0');
+    text.remove_prefix(digits);
+  }
+  time = partOfDay(count, kSecondsPerDay * perSecond);
+  return true;
+}
 
 }  // namespace
+
+double partOfDay(int64_t parts, int64_t partsPerDay) noexcept {
+  constexpr int64_t kLargestExact = int64_t{1} << std::numeric_limits<double>::digits;
+  if (partsPerDay < kLargestExact) return static_cast<double>(parts) / static_cast<double>(partsPerDay);
+  return static_cast<double>(static_cast<long double>(parts) / partsPerDay);
+}
+
+std::string dateText(double date, DateParts parts) {
+  if (!hasDateText(date)) throw Failure(E_INVALIDARG, u"The date is out of range.");
+  // The fraction counts forward from midnight, for negative dates too.
+  auto day = static_cast<int64_t>(date);
+  const double tolerance = std::numeric_limits<double>::epsilon() * std::max(1.0, std::abs(date));
+  const std::string time = timeText(std::abs(date - static_cast<double>(day)), tolerance, day);
+  if (parts == DateParts::Time) return time;
+  const year_month_day calendar = kDayZero + days(day);
+  // The prefix Y makes five-digit years sort after four-digit ones.
+  const int year(calendar.year());
+  const std::string text = fmt::format("{}{:04}-{:02}-{:02}",
+                                       year < 0      ? "-"
+                                       : year > 9999 ? "Y"
+                                                     : "",
+                                       std::abs(year), unsigned(calendar.month()), unsigned(calendar.day()));
+  return parts == DateParts::Day ? text : text + ' ' + time;
+}
+
+std::optional<double> dateOfText(std::string_view text) noexcept {
+  double date = 0, time = 0;
+  const bool hasDay = text.find('-') != text.npos;
+  if (hasDay && !takeDay(text, date)) return {};
+  if (hasDay && text.empty()) return date;
+  if (hasDay && !takeMark(text, " T")) return {};
+  if (!takeTime(text, time)) return {};
+  if (hasDay) takeMark(text, "Z");
+  if (!text.empty()) return {};
+  return date < 0 ? date - time : date + time;
+}
 
 int64_t toUnixTime(double date) noexcept {
   const double whole = std::trunc(date);
@@ -22,7 +132,7 @@ int64_t toUnixTime(double date) noexcept {
 double fromUnixTime(int64_t time) noexcept {
   const milliseconds sinceFirst = milliseconds(time) - kFirstDay;
   const days whole = floor<days>(sinceFirst);
-  const double rest = static_cast<double>((sinceFirst - whole).count()) / kDay.count();
+  const double rest = partOfDay((sinceFirst - whole).count(), kDay.count());
   return whole.count() < 0 ? whole.count() - rest : whole.count() + rest;
 }
 

@@ -3,6 +3,9 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
 
 namespace vorn {
 
@@ -14,6 +17,8 @@ struct SystemTime {
 
 // Returns whether the date lies in the years 100 to 9999.
 constexpr bool isDate(double date) { return date > -657435.0 && date < 2958466.0; }
+// Returns whether the date has a text form. That is true of some thousands of years before and after those.
+constexpr bool hasDateText(double date) { return date > -11'000'000 && date < 11'000'000; }
 
 // Both return false for an invalid or out-of-range date.
 bool VariantTimeToSystemTime(double date, SystemTime& time) noexcept;
@@ -22,5 +27,16 @@ bool SystemTimeToVariantTime(const SystemTime& time, double& date) noexcept;
 // Convert to and from milliseconds since 1970. `date` must satisfy isDate.
 int64_t toUnixTime(double date) noexcept;
 double fromUnixTime(int64_t milliseconds) noexcept;
+
+// Returns a number of equal parts of a day as a fraction of it. All conversions to dates use this function, because
+// different roundings would give different dates for the same time.
+double partOfDay(int64_t parts, int64_t partsPerDay) noexcept;
+
+// The text form of dates for programs, files and SQL, whose string order is date order: 2024-05-31 13:05:07.25, or one
+// half of that. The fraction of a second appears only if it is not zero.
+enum class DateParts { All, Day, Time };
+std::string dateText(double date, DateParts parts = DateParts::All);  // throws unless hasDateText
+// Also accepts a T between day and time, a Z at the end, and a time without seconds. A year needs at least four digits.
+std::optional<double> dateOfText(std::string_view text) noexcept;
 
 }  // namespace vorn

@@ -61,6 +61,13 @@ bool withNumberOrDate(AnyVariant& value, VARTYPE type, Action&& action) {
   }
 }
 
+// Converts a value that a program, a file or a document has supplied, or that one of them is to read. For texts that
+// people read, use VariantToDisplayText.
+[[nodiscard]] inline HRESULT convertValue(VARIANT* target, const VARIANT* source, VARTYPE type) noexcept {
+  constexpr uint32_t kUserLocale = 0x400;
+  return VariantChangeTypeEx(target, source, kUserLocale, 0, type);
+}
+
 constexpr bool isWhole(VARTYPE type) { return type == VT_I2 || type == VT_I4 || type == VT_I8; }
 // Returns the value if it has one of the types that integer fields and ObjectIDs use.
 constexpr std::optional<int64_t> wholeNumberOf(const VARIANT& value) noexcept {

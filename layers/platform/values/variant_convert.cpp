@@ -6,6 +6,7 @@
 #include <cmath>
 #include <cstring>
 #include <limits>
+#include <string>
 
 #include <vorn/ref.h>
 
@@ -13,14 +14,13 @@
 #include "platform/nesting.h"
 #include "platform/system/locale.h"
 #include "platform/values/date.h"
+#include "platform/values/number_text.h"
 #include "platform/values/variant.h"
 
 namespace vorn {
 namespace {
 
 constexpr HRESULT kBelow = 0, kEqual = 1, kAbove = 2, kNull = 3;
-
-constexpr size_t kLongestNumber = 40;
 
 std::u16string_view trim(std::u16string_view text) {
   constexpr char16_t kBlanks[] = u" \t\r\n";
@@ -30,68 +30,41 @@ std::u16string_view trim(std::u16string_view text) {
 
 // --- Strings to values --------------------------------------------------------------------------
 
-std::optional<long double> parseNumber(std::u16string_view text, uint32_t localeId) {
-  const Locale& locale = Locale::of(localeId);
-  const bool negative = text.starts_with(u'-');
-  const std::u16string_view digits = negative || text.starts_with(u'+') ? text.substr(1) : text;
-  const auto isSimple = [&](char16_t c) {
-    return (c >= '0' && c <= '9') || c == locale.decimalSign() || c == 'e' || c == 'E' || c == '-' || c == '+';
-  };
-  if (digits.empty() || digits.starts_with(u'-')) return {};
-  if (digits.size() > kLongestNumber || !std::ranges::all_of(digits, isSimple)) return locale.parseNumber(text);
-
-  char buffer[kLongestNumber];
-  char* const end = std::ranges::transform(digits, buffer, [&](char16_t c) {
-                      return c == locale.decimalSign() ? '.' : static_cast<char>(c);
-                    }).out;
-  uint64_t whole = 0;
-  long double number = 0;
-  if (const auto read = std::from_chars(buffer, end, whole); read.ec == std::errc() && read.ptr == end) {
-    number = whole;
-  } else {
-    double real = 0;
-    const auto readReal = std::from_chars(buffer, end, real);
-    if (readReal.ptr != end) return {};
-    if (readReal.ec != std::errc()) throw Failure(DISP_E_OVERFLOW);
-    number = real;
-  }
-  return negative ? -number : number;
+// Returns an empty string if there are characters that no number or date contains.
+std::string asciiOf(std::u16string_view text) {
+  const bool isAscii = std::ranges::all_of(text, [](char16_t c) { return c > 0 && c < 0x80; });
+  return isAscii ? std::string(text.begin(), text.end()) : std::string();
 }
 
-// Parses the ISO forms "2024-05-31", "2024-05-31 13:05" and "2024-05-31T13:05:07.25".
-std::optional<double> parseIsoDate(std::u16string_view text) {
-  constexpr std::u16string_view kForm = u"0000-00-00 00:00:00.000";
-  const size_t length = text.size();
-  if (length != 10 && length != 16 && (length < 19 || length == 20 || length > kForm.size())) return {};
-  int32_t parts[7] = {};
-  int32_t* part = parts;
-  for (size_t i = 0; i < kForm.size(); ++i) {
-    const char16_t c = i < length ? text[i] : kForm[i];
-    if (kForm[i] != '0') {
-      if (c != kForm[i] && !(i == 10 && c == 'T')) return {};
-      ++part;
-    } else {
-      if (c < '0' || c > '9') return {};
-      *part = *part * 10 + (c - '0');
-    }
-  }
-  double date = 0;
-  const SystemTime time{.year = parts[0],
-                        .month = parts[1],
-                        .day = parts[2],
-                        .hour = parts[3],
-                        .minute = parts[4],
-                        .second = parts[5],
-                        .millisecond = parts[6]};
-  return SystemTimeToVariantTime(time, date) ? std::optional(date) : std::nullopt;
+// Reads a number with a decimal point. A text without one may have the locale's decimal separator in its place. Group
+// separators are refused: "1,234" would be a thousand times more in one country than in another.
+std::optional<long double> parseNumber(std::u16string_view text, uint32_t locale) {
+  std::u16string number(text);
+  if (const size_t separator = text.find(u'.') == text.npos ? text.find(Locale::of(locale).decimalSign()) : text.npos;
+      separator != text.npos)
+    number[separator] = u'.';
+  std::string digits = asciiOf(number);
+  const bool isNegative = digits.starts_with('-');
+  if (isNegative || digits.starts_with('+')) digits.erase(0, 1);
+  constexpr long double kInfinity = std::numeric_limits<long double>::infinity();
+  if (digits == "INF") return isNegative ? -kInfinity : kInfinity;
+  if (digits == "NaN") return std::numeric_limits<long double>::quiet_NaN();
+  if (digits.empty() || digits.find_first_not_of("0123456789.eE+-") != digits.npos || digits[0] == '-') return {};
+
+  const char* const end = digits.data() + digits.size();
+  uint64_t whole = 0;
+  if (const auto read = std::from_chars(digits.data(), end, whole); read.ec == std::errc() && read.ptr == end)
+    return isNegative ? -static_cast<long double>(whole) : whole;
+  double real = 0;
+  const auto read = std::from_chars(digits.data(), end, real);
+  if (read.ptr != end) return {};
+  if (read.ec != std::errc()) throw Failure(DISP_E_OVERFLOW);
+  return isNegative ? -real : real;
 }
 
 std::optional<long double> parse(std::u16string_view text, VARTYPE type, uint32_t locale) {
   text = trim(text);
-  if (type == VT_DATE) {
-    if (const auto date = parseIsoDate(text)) return date;
-    return Locale::of(locale).parseDate(text);
-  }
+  if (type == VT_DATE) return dateOfText(asciiOf(text));
   if (type == VT_BOOL) {
     const auto is = [&](std::u16string_view word) {
       return std::ranges::equal(text, word, {}, [](char16_t c) { return c >= 'A' && c <= 'Z' ? c | 0x20 : c; });
@@ -104,41 +77,35 @@ std::optional<long double> parse(std::u16string_view text, VARTYPE type, uint32_
 
 // --- Values to strings --------------------------------------------------------------------------
 
-template <class T, class... Form>
-BString formatNumber(T value, char16_t decimalSign, Form... form) {
-  char buffer[kLongestNumber];
-  char* const end = std::to_chars(buffer, std::end(buffer), value, form...).ptr;
-  char16_t text[kLongestNumber];
-  const auto widened = std::transform(buffer, end, text, [&](char c) -> char16_t {
-    return c == '.' ? decimalSign : c == 'e' ? 'E' : c;
-  });
-  return std::u16string_view(text, widened - text);
+// Omits the time at midnight, and the day of a time without a date, which is day 0.
+std::string formatDate(double date) {
+  if (!hasDateText(date)) throw Failure(DISP_E_OVERFLOW);
+  const std::string text = dateText(date);
+  if (text.ends_with(" 00:00:00")) return dateText(date, DateParts::Day);
+  return std::trunc(date) == 0 ? dateText(date, DateParts::Time) : text;
 }
 
-BString formatDate(double date, const Locale& locale) {
-  SystemTime time;
-  if (!VariantTimeToSystemTime(date, time)) throw Failure(DISP_E_OVERFLOW);
-  const bool midnight = !time.hour && !time.minute && !time.second;
-  if (midnight) return locale.formatDate(date);
-  if (std::trunc(date) == 0) return locale.formatTime(date);  // day 0 means a time without a date
-  return locale.formatDate(date) + u' ' + locale.formatTime(date);
-}
-
-BString format(const VARIANT& value, long double number, uint32_t locale) {
+BString format(const VARIANT& value, long double number) {
+  std::string text;
   switch (value.vt) {
     case VT_EMPTY:
-      return u"";
+      break;
     case VT_R4:
-      return formatNumber(value.fltVal, Locale::of(locale).decimalSign(), std::chars_format::general, 7);
+      appendValue(text, value.fltVal);
+      break;
     case VT_R8:
-      return formatNumber(value.dblVal, Locale::of(locale).decimalSign(), std::chars_format::general, 15);
+      appendValue(text, value.dblVal);
+      break;
     case VT_DATE:
-      return formatDate(value.date, Locale::of(locale));
+      text = formatDate(value.date);
+      break;
     case VT_UI8:
-      return formatNumber(value.ullVal, u'.');
+      appendValue(text, value.ullVal);
+      break;
     default:
-      return formatNumber(static_cast<int64_t>(number), u'.');
+      appendValue(text, static_cast<int64_t>(number));
   }
+  return std::u16string(text.begin(), text.end());
 }
 
 // --- Numbers ------------------------------------------------------------------------------------
@@ -157,14 +124,14 @@ void store(T& target, long double number) {
   if constexpr (Limits::is_integer) {
     number = std::rint(number);  // rounds ties to even
     if (!(number >= Limits::min() && number <= Limits::max())) throw Failure(DISP_E_OVERFLOW);
-  } else if (std::isfinite(number) && std::abs(number) > Limits::max()) {
+  } else if (std::isfinite(number) && !std::isfinite(static_cast<T>(number))) {
     throw Failure(DISP_E_OVERFLOW);
   }
   target = static_cast<T>(number);
 }
 
 void store(VARIANT& target, VARTYPE type, long double number) {
-  if (type == VT_DATE && !isDate(static_cast<double>(number))) throw Failure(DISP_E_OVERFLOW);
+  if (type == VT_DATE && !hasDateText(static_cast<double>(number))) throw Failure(DISP_E_OVERFLOW);
   if (type == VT_BOOL)
     target.boolVal = flag(number != 0);
   else if (!withNumberOrDate(target, type, [&](auto& held) { store(held, number); }))
@@ -196,7 +163,7 @@ Variant convert(const VARIANT& source, VARTYPE type, uint32_t locale) {
     store(result, type, *number);
     return result;
   }
-  result.bstrVal = format(source, *number, locale).detach();
+  result.bstrVal = format(source, *number).detach();
   if (!result.bstrVal) throw std::bad_alloc();
   result.vt = VT_BSTR;
   return result;

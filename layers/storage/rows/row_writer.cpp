@@ -8,9 +8,10 @@
 #include <vorn/geometry.h>
 
 #include "core/schema/field_types.h"
+#include "core/schema/stored_values.h"
 #include "framework/cloning/cloning.h"
-#include "framework/text/display_text.h"
 #include "platform/values/variant.h"
+#include "storage/schema/delta_tables.h"
 #include "storage/sqlite/values.h"
 
 namespace vorn::storage {
@@ -19,19 +20,38 @@ void throwLeftOut(const TableSchema& table) {
   throw Failure(error::DatabaseError, u"A trigger of the table " + table.name + u" does not allow the change.");
 }
 
-void RowWriter::bind(Statement& statement, int parameter, int field, const VARIANT& value) {
-  const vornFieldType type = table_->fields[field].type;
-  if (type == vornFieldTypeGeometry) return bindShape(statement, parameter, field, value);
+RowWriter::RowWriter(Connection& connection, std::shared_ptr<const TableSchema> table)
+    : connection_(connection),
+      table_(std::move(table)),
+      isDelta_(isDeltaTable(*table_)),
+      rowWrites_(connection.rowWrites(table_->name)),
+      memory_(table_->fields.size()) {}
+
+// The pending edits of a row include its old values, which another program or an earlier release may have stored.
+void RowWriter::requireStorable(const FieldSchema& field, const VARIANT& value, Nulls nulls) const {
+  if (!isDelta_)
+    vorn::requireStorable(value, {.name = field.name,
+                                  .type = field.type,
+                                  .length = field.length,
+                                  .isNullable = field.nullable || nulls == Nulls::Allowed});
+}
+
+void RowWriter::bind(Statement& statement, int parameter, int field, const VARIANT& value, Nulls nulls) {
+  const FieldSchema& schema = table_->fields[field];
+  const vornFieldType type = schema.type;
   VARTYPE wanted = VT_EMPTY;
   check(FdaCoreUtil::FieldTypeToVarType(type, wanted));
   const bool isNull = value.vt == VT_EMPTY || value.vt == VT_NULL;
-  if (value.vt == wanted || isNull || isObjectType(wanted) || wanted & VT_ARRAY)
+  if (value.vt == wanted || isNull || isObjectType(wanted) || wanted & VT_ARRAY) {
+    requireStorable(schema, value, nulls);
+    if (type == vornFieldTypeGeometry) return bindShape(statement, parameter, field, value);
     return bindValue(statement, parameter, type, value, memory_[field]);
+  }
   // The buffer predates a schema change or belongs to another table. Convert the value as put_Value does: the database
   // would store it as it is, and searches could not read the row.
   Variant converted;
-  if (!hasValue(VariantToDisplayText(&converted, &value, wanted)))
-    throw Failure(error::ValueTypeMismatch, table_->fields[field].name);
+  if (!hasValue(convertValue(&converted, &value, wanted))) throw Failure(error::ValueTypeMismatch, schema.name);
+  requireStorable(schema, converted, nulls);
   bindValue(statement, parameter, type, converted, memory_[field]);
 }
 
@@ -100,7 +120,7 @@ bool RowWriter::mayLeaveOutRows() {
   return mayLeaveOutRows_;
 }
 
-int64_t RowWriter::insert(const RowValues& values, int64_t id, std::u16string_view globalId) {
+int64_t RowWriter::insert(const RowValues& values, int64_t id, std::u16string_view globalId, Nulls nulls) {
   const auto count = static_cast<int>(table_->fields.size());
   if (!insert_) {
     std::string columns, parameters;
@@ -116,7 +136,7 @@ int64_t RowWriter::insert(const RowValues& values, int64_t id, std::u16string_vi
     else if (i == table_->globalId)
       bindGuid(insert_, i + 1, globalId, memory_[i]);
     else if (!table_->isMeasure(i))
-      bind(insert_, i + 1, i, values.value(i));
+      bind(insert_, i + 1, i, values.value(i), nulls);
   }
   for (const int field : {table_->length, table_->area})
     if (field >= 0) bindMeasure(insert_, field + 1, field);
@@ -157,7 +177,7 @@ void RowWriter::bindUpdate(Statement& update, const std::vector<int>& fields, co
     if (table_->isMeasure(field))
       bindMeasure(update, ++parameter, field);
     else
-      bind(update, ++parameter, field, values.value(field));
+      bind(update, ++parameter, field, values.value(field), Nulls::Refused);
   }
 }
 

@@ -24,16 +24,15 @@ class RowWriter {
     bool keepGlobalId = false;
   };
 
-  RowWriter(Connection& connection, std::shared_ptr<const TableSchema> table)
-      : connection_(connection),
-        table_(std::move(table)),
-        rowWrites_(connection.rowWrites(table_->name)),
-        memory_(table_->fields.size()) {}
+  // Whether fields that are not nullable may be null. A client that creates a row first and fills it later needs that.
+  enum class Nulls : uint8_t { Refused, Allowed };
 
-  // Each function throws if a trigger keeps a row from being written.
+  RowWriter(Connection& connection, std::shared_ptr<const TableSchema> table);
+
+  // Each function throws if a field cannot store its value, and if a trigger keeps a row from being written.
 
   // Returns the new rowid: `id`, or one that the database assigns if `id` is 0.
-  int64_t insert(const RowValues& values, int64_t id, std::u16string_view globalId);
+  int64_t insert(const RowValues& values, int64_t id, std::u16string_view globalId, Nulls nulls = Nulls::Refused);
   // Writes the values that are marked as changed. Returns false if the row does not exist.
   bool update(const RowValues& values, int64_t id, UpdateOptions options);
   // Writes the changed values to all rows that match the query. Each row keeps its GlobalID.
@@ -47,7 +46,8 @@ class RowWriter {
   bool mayLeaveOutRows();
 
  private:
-  void bind(Statement& statement, int parameter, int field, const VARIANT& value);
+  void requireStorable(const FieldSchema& field, const VARIANT& value, Nulls nulls) const;
+  void bind(Statement& statement, int parameter, int field, const VARIANT& value, Nulls nulls);
   void bindShape(Statement& statement, int parameter, int field, const VARIANT& value);
   void checkShapeType(IGeometry& shape) const;
   void bindMeasure(Statement& statement, int parameter, int field);
@@ -62,6 +62,7 @@ class RowWriter {
 
   Connection& connection_;
   const std::shared_ptr<const TableSchema> table_;
+  const bool isDelta_;
   uint64_t& rowWrites_;
   bool mayLeaveOutRows_ = false;
   Connection::SchemaMark triggersReadAt_;

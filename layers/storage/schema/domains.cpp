@@ -5,6 +5,7 @@
 #include "framework/cloning/cloning.h"
 #include "framework/text/utf8.h"
 #include "platform/answer.h"
+#include "platform/values/variant.h"
 #include "storage/schema/object_bytes.h"
 #include "storage/schema/schema_tables.h"
 
@@ -24,8 +25,7 @@ void detachFromWorkspace(const Ref<IDomain>& domain) noexcept {
 // Binds a bound of the range as a number. A bound that is not set or is not a number or date stays null.
 void bindBound(Statement& statement, int index, IRangeDomain& range, decltype(&IRangeDomain::get_MinValue) getter) {
   Variant bound, number;
-  if (hasValue((range.*getter)(bound.out())) && !bound.isNull() &&
-      hasValue(VariantChangeTypeEx(number.out(), &bound, 0, 0, VT_R8)))
+  if (hasValue((range.*getter)(bound.out())) && !bound.isNull() && hasValue(convertValue(number.out(), &bound, VT_R8)))
     statement.bind(index, number.dblVal);
 }
 

@@ -6,6 +6,7 @@
 #include "core/schema/field_types.h"
 #include "core/schema/shared_fields.h"
 #include "platform/answer.h"
+#include "platform/values/variant.h"
 
 namespace vorn::storage {
 namespace {
@@ -36,16 +37,22 @@ Ref<IField> makeField(const FieldSchema& schema, const TableSchema& table, Domai
 }  // namespace
 
 Variant inFieldType(const VARIANT& value, const FieldSchema& field) {
-  constexpr uint32_t kUserLocale = 0x400;
   VARTYPE type = VT_EMPTY;
   Variant converted;
   if (value.vt == VT_NULL || value.vt == VT_EMPTY) return converted;
   if (!hasValue(FdaCoreUtil::FieldTypeToVarType(field.type, type)) ||
       (type == VT_UNKNOWN) != (value.vt == VT_UNKNOWN) ||
-      !hasValue(type == VT_UNKNOWN ? VariantCopy(&converted, &value)
-                                   : VariantChangeTypeEx(&converted, &value, kUserLocale, 0, type)))
+      !hasValue(type == VT_UNKNOWN ? VariantCopy(&converted, &value) : convertValue(&converted, &value, type)))
     throw Failure(error::ValueTypeMismatch, u"The default value of the field " + field.name);
   return converted;
+}
+
+void requireFittingDomain(IDomain& domain, const FieldSchema& field) {
+  const bool isOrdered = (field.type >= vornFieldTypeSmallInteger && field.type <= vornFieldTypeDouble) ||
+                         field.type == vornFieldTypeBigInteger || isDateType(field.type);
+  if (!isOrdered && ask(domain, &IDomain::get_Type) == vornDTRange)
+    throw Failure(error::InvalidFieldType,
+                  u"The field " + field.name + u" holds neither numbers nor dates, so it cannot have a range domain.");
 }
 
 FieldSchema describeField(IField& field) {
@@ -69,7 +76,10 @@ FieldSchema describeField(IField& field) {
   schema.defaultValue = inFieldType(value, schema);
   Ref<IDomain> domain;
   check(field.get_Domain(domain.out()));
-  if (domain) schema.domain = ask(*domain, &IDomain::get_Name).str();
+  if (domain) {
+    requireFittingDomain(*domain, schema);
+    schema.domain = ask(*domain, &IDomain::get_Name).str();
+  }
   return schema;
 }
 

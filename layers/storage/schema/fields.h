@@ -7,6 +7,9 @@
 namespace vorn::storage {
 
 FieldSchema describeField(IField& field);
+// Throws InvalidFieldType for a range domain of a field without an order. The domain could test none of its values, so
+// every validation of the table would fail.
+void requireFittingDomain(IDomain& domain, const FieldSchema& field);
 // Fills `table.fields`, except for their SQL names, and the table's geometry definition and type.
 void describeFields(IFields& fields, TableSchema& table);
 

@@ -12,6 +12,7 @@
 #include <vorn/streams.h>
 #include <vorn/time_values.h>
 
+#include "core/errors.h"
 #include "core/schema/field_types.h"
 #include "core/sql/sql_values.h"
 #include "framework/text/ascii.h"
@@ -19,6 +20,7 @@
 #include "geometry/formats/blob.h"
 #include "platform/answer.h"
 #include "platform/values/bstr.h"
+#include "platform/values/date.h"
 #include "platform/values/variant.h"
 #include "storage/schema/object_bytes.h"
 
@@ -89,7 +91,7 @@ std::optional<std::string_view> textOf(sqlite3_value* value) {
 // A string that is not a valid date, which another tool may have stored, is read as null.
 void readDate(sqlite3_value* value, VARIANT& slot) {
   const bool isText = sqlite3_value_type(value) == SQLITE_TEXT;
-  const std::optional<double> days = isText ? dateOfSql(*textOf(value)) : std::optional(sqlite3_value_double(value));
+  const std::optional<double> days = isText ? dateOfText(*textOf(value)) : std::optional(sqlite3_value_double(value));
   setType(slot, days ? VT_DATE : VT_NULL);
   if (days) slot.date = *days;
 }
@@ -99,7 +101,10 @@ void readTimestamp(sqlite3_value* value, std::optional<int16_t> offset, VARIANT&
   if (!timestamp) check(create(CLSID_TimestampOffset, timestamp));
   const BString text(toUtf16(*textOf(value)));
   if (!hasValue(timestamp->put_Text(text))) return setType(slot, VT_NULL);
-  if (offset) check(timestamp->put_OffsetMinutes(*offset));
+  // In the first and the last hours of the calendar, some offsets lead to no date. The timestamp then keeps its own.
+  if (const HRESULT moved = offset ? keepingErrorInfo([&] { return timestamp->put_OffsetMinutes(*offset); }) : S_OK;
+      moved != E_INVALIDARG)
+    check(moved);
   put(slot, timestamp.get());
 }
 

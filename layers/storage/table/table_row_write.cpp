@@ -23,14 +23,14 @@ TableRowWrite::WriteTools& TableRowWrite::writeTools() {
   return *writeTools_;
 }
 
-void TableRowWrite::insertRow(IRow& row, int64_t id, WriteTools& tools) {
+void TableRowWrite::insertRow(IRow& row, int64_t id, WriteTools& tools, RowWriter::Nulls nulls) {
   tools.values.read(row);
   std::u16string globalId;
   if (schema()->globalId >= 0) {
     const VARIANT& given = tools.values.value(schema()->globalId);
     globalId = given.vt == VT_BSTR ? view(given.bstrVal) : newGlobalId();
   }
-  table().insertInBatch(false, [&](uint64_t) { return tools.writer.insert(tools.values, id, globalId); });
+  table().insertInBatch(false, [&](uint64_t) { return tools.writer.insert(tools.values, id, globalId, nulls); });
 }
 
 void TableRowWrite::updateRow(IRow& row, int64_t id) {
@@ -80,17 +80,17 @@ Stored TableRowWrite::writeRow(IRow& row, WriteTools& tools) {
   return table().recordsWrites() ? table().record(row) : writeStoredRow(row, tools);
 }
 
-Stored TableRowWrite::writeStoredRow(IRow& row, WriteTools& tools) {
+Stored TableRowWrite::writeStoredRow(IRow& row, WriteTools& tools, RowWriter::Nulls nulls) {
   if (schema()->key < 0) {
     const auto own = query<IRowImpl>(&row);
     if (!own || !ask(*own, &IRowImpl::get_OwnerFlagA))
       throw Failure(error::NoOidField, u"A row without an ObjectID can be changed only through an update cursor.");
-    insertRow(row, 0, tools);
+    insertRow(row, 0, tools, nulls);
     return Stored::Inserted;
   }
   const int64_t id = requireObjectId(row);
   if (ids().isCreated(id)) {
-    insertRow(row, id, tools);
+    insertRow(row, id, tools, nulls);
     return Stored::Inserted;
   }
   updateRow(row, id, tools);

@@ -37,7 +37,8 @@ class TableRowWrite : public TableEntry<TableRowWrite, IClassRowWrite> {
   // Inserts a row that this table created and that has not been stored yet. For any other row, which may
   // carry only some of the fields, updates the values that were set. An edit session may record the write.
   Stored writeRow(IRow& row, WriteTools& tools);
-  Stored writeStoredRow(IRow& row, WriteTools& tools);  // always writes to the table itself
+  // Always writes to the table itself.
+  Stored writeStoredRow(IRow& row, WriteTools& tools, RowWriter::Nulls nulls = RowWriter::Nulls::Refused);
   // Clears the row's pending changes. Call it only after the write can no longer be rolled back by its
   // Change: a row whose write failed must keep them for the next attempt.
   void markStored(IRow& row) noexcept;
@@ -67,7 +68,7 @@ class TableRowWrite : public TableEntry<TableRowWrite, IClassRowWrite> {
 
  private:
   void createIds() noexcept;
-  void insertRow(IRow& row, int64_t id, WriteTools& tools);
+  void insertRow(IRow& row, int64_t id, WriteTools& tools, RowWriter::Nulls nulls);
   void updateRow(IRow& row, int64_t id, WriteTools& tools);
 
   // Both are built on first use. The ids survive schema changes, since unstored rows depend on them.

@@ -156,7 +156,9 @@ HRESULT TableSubtypes::putref_Domain(int32_t code, BSTR fieldName, IDomain* doma
     deleteAttributeRules(connection(), schema()->id, code, field.name);
     if (!domain) return;
     const BString name = ask(*domain, &IDomain::get_Name);
-    if (!table().workspace().domains().find(name.view())) throw Failure(error::DatasetNotFound, name.str());
+    const auto stored = table().workspace().domains().find(name.view());
+    if (!stored) throw Failure(error::DatasetNotFound, name.str());
+    requireFittingDomain(*stored, field);
     addAttributeRule(connection(), schema()->id, code, field.name, name.view());
   });
 }

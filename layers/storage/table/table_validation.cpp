@@ -1,6 +1,7 @@
 #include "storage/table/table_validation.h"
 
 #include "framework/collections/enumerators.h"
+#include "storage/schema/fields.h"
 #include "storage/table/table.h"
 
 namespace vorn::storage {
@@ -72,9 +73,11 @@ HRESULT TableValidation::changeRules(const Action& action) noexcept {
 
 // A stored rule without its field or its domain would make every validation of the subtype fail.
 void TableValidation::requireFieldAndDomain(IAttributeRule& rule) {
-  table().requireField(ask(rule, &IAttributeRule::get_FieldName).view());
-  const BString domain = ask(rule, &IAttributeRule::get_DomainName);
-  if (!table().workspace().domains().find(domain.view())) throw Failure(error::DatasetNotFound, domain.str());
+  const int field = table().requireField(ask(rule, &IAttributeRule::get_FieldName).view());
+  const BString name = ask(rule, &IAttributeRule::get_DomainName);
+  const auto domain = table().workspace().domains().find(name.view());
+  if (!domain) throw Failure(error::DatasetNotFound, name.str());
+  requireFittingDomain(*domain, schema()->fields[field]);
 }
 
 HRESULT TableValidation::AddRule(IRule* rule) noexcept {

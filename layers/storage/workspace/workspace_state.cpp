@@ -2,6 +2,7 @@
 
 #include "core/workspace/release_info.h"
 #include "framework/text/text.h"
+#include "platform/values/variant.h"
 #include "storage/schema/schema_tables.h"
 #include "storage/workspace/workspace.h"
 
@@ -32,7 +33,7 @@ HRESULT WorkspaceOptions::GetOption(BSTR name, VARIANT* value) noexcept {
 void WorkspaceOptions::takeOptions(IPropertySet& properties) {
   Variant value;
   if (!hasValue(properties.GetProperty(BString(kEnumSystemTables), value.out())) || value.vt == VT_EMPTY) return;
-  check(VariantChangeTypeEx(&value, &value, 0, 0, VT_I4));
+  check(convertValue(&value, &value, VT_I4));
   enumSystemTables_ = value.lVal;
 }
 

@@ -9,6 +9,7 @@
 #include "core/errors.h"
 #include "core/relationships/relationship_ends.h"
 #include "core/schema/field_lookup.h"
+#include "core/schema/stored_values.h"
 #include "core/tables/searches.h"
 #include "core/workspace/atomic_change.h"
 #include "framework/cloning/cloning.h"
@@ -289,7 +290,9 @@ FieldValues PendingEdits::newValuesOf(IRowBuffer& row, IRowBuffer* fallback,
       value = others->value(i);
       if (equalValues(value, now)) continue;
     }
-    if (value.vt != VT_EMPTY) found.emplace_hint(found.end(), i, ownCopy(value));
+    if (value.vt == VT_EMPTY) continue;
+    requireStorable(value, *fieldAt(*table_.fields, i));
+    found.emplace_hint(found.end(), i, ownCopy(value));
   }
   return found;
 }

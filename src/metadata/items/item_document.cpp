@@ -5,7 +5,7 @@
 #include "metadata/items/item_forms.h"
 #include "platform/or_throw.h"
 #include "platform/overloaded.h"
-#include "platform/system/locale.h"
+#include "platform/values/variant.h"
 
 namespace vorn::items {
 namespace {
@@ -79,7 +79,7 @@ class ItemWriter {
 
   static std::u16string textOf(double number) {
     Variant value(number);
-    check(VariantChangeTypeEx(&value, &value, LOCALE_ENGLISH_US, 0, VT_BSTR));
+    check(convertValue(&value, &value, VT_BSTR));
     return std::u16string(view(value.bstrVal));
   }
   void element(const char16_t* name, std::u16string_view text) {

@@ -161,7 +161,7 @@ int32_t CachedRows::integer(uint32_t row, size_t column, int32_t ifNull) const {
     return *integers_[column][row];
   Variant number = value(row, column);
   if (number.isNull()) return ifNull;
-  if (number.vt != VT_I4) check(VariantChangeTypeEx(&number, &number, 0, 0, VT_I4));
+  if (number.vt != VT_I4) check(convertValue(&number, &number, VT_I4));
   return number.lVal;
 }
 

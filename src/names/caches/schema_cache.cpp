@@ -10,6 +10,7 @@
 #include "core/workspace/schema_caching.h"
 #include "core/workspace/topology_properties.h"
 #include "core/workspace/workspaces.h"
+#include "platform/values/variant.h"
 
 namespace vorn::caches {
 namespace {
@@ -27,7 +28,7 @@ bool listsNetworkDatasetsAsExtensions(IWorkspaceOpen* workspace) {
   if (const auto properties = query<IWorkspaceProperties>(workspace))
     check(properties->GetProperty(kGroup, kProperty, property.out()));
   Variant value = property ? ask(*property, &IWorkspaceProperty::get_PropertyValue) : Variant();
-  return !value.isNull() && hasValue(VariantChangeTypeEx(&value, &value, 0, 0, VT_BOOL)) && value.boolVal;
+  return !value.isNull() && hasValue(convertValue(&value, &value, VT_BOOL)) && value.boolVal;
 }
 
 }  // namespace
@@ -158,7 +159,7 @@ void SchemaCache::fill(uint32_t row, size_t column, int32_t* number) {
 void SchemaCache::fill(uint32_t row, size_t column, double* number) {
   if (!number) return;
   Variant value = rows_.value(row, column);
-  if (!value.isNull()) check(VariantChangeTypeEx(&value, &value, 0, 0, VT_R8));
+  if (!value.isNull()) check(convertValue(&value, &value, VT_R8));
   *number = value.isNull() ? 0 : value.dblVal;
 }
 

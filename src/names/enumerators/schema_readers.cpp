@@ -5,6 +5,7 @@
 #include <vorn/rows.h>
 
 #include "core/sql/sql.h"
+#include "platform/values/variant.h"
 
 namespace vorn::schema_readers {
 namespace {
@@ -42,9 +43,8 @@ BString systemTableName(IWorkspaceTableNaming& naming, const char16_t* constant)
 
 int32_t SchemaRow::number(size_t column) const {
   if (values_[column].isNull()) return 0;
-  constexpr uint32_t kInvariantLocale = 0x7F;
   Variant converted;
-  check(VariantChangeTypeEx(&converted, &values_[column], kInvariantLocale, 0, VT_I4));
+  check(convertValue(&converted, &values_[column], VT_I4));
   return converted.lVal;
 }
 

@@ -12,20 +12,20 @@
 #include "core/tables/cursors.h"
 #include "core/tables/search_series.h"
 #include "framework/cloning/cloning.h"
-#include "framework/text/display_text.h"
 #include "platform/or_throw.h"
+#include "platform/values/variant.h"
 
 namespace vorn {
 namespace {
 
 constexpr size_t kKeysPerSearch = 100;
 
-// Formats dates and numbers for SQL, because their display text depends on the user's locale.
+// Formats a date as its field stores it.
 std::u16string textOf(const VARIANT& value, vornFieldType type) {
   if (value.vt == VT_BSTR) return std::u16string(view(value.bstrVal));
   if (auto exact = exactSqlText(value, type)) return *std::move(exact);
   Variant text;
-  check(VariantToDisplayText(&text, &value));
+  check(convertValue(&text, &value, VT_BSTR));
   return std::u16string(view(text.bstrVal));
 }
 

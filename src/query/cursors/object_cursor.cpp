@@ -20,7 +20,7 @@ namespace {
 
 int64_t toId(const Variant& value) {
   Variant id;
-  check(VariantChangeTypeEx(&id, &value, 0x400, 0, VT_I8));
+  check(convertValue(&id, &value, VT_I8));
   return id.llVal;
 }
 

@@ -14,7 +14,6 @@
 #include "framework/text/text.h"
 #include "framework/text/utf8.h"
 #include "platform/answer.h"
-#include "platform/system/locale.h"
 #include "platform/values/variant.h"
 
 namespace vorn::selections {
@@ -108,7 +107,7 @@ void requireTablesAllowed(IWorkspace* workspace) {
   constexpr int32_t kGroup = 1, kSelectionsMayNotUseTables = 2;
   const Variant value = workspacePropertyValue(workspace, kGroup, kSelectionsMayNotUseTables);
   Variant forbids;
-  if (hasValue(VariantChangeTypeEx(&forbids, &value, LOCALE_USER_DEFAULT, 0, VT_BOOL)) && forbids.boolVal)
+  if (hasValue(convertValue(&forbids, &value, VT_BOOL)) && forbids.boolVal)
     throw Failure(E_FAIL, u"The workspace does not allow selections in tables.");
 }
 

@@ -79,7 +79,7 @@ Variant SortKey::read(IRow& row) const {
   // An ObjectID may be wider than its field's type, so integers are left as they are.
   if (value.vt != type_ && !(isWhole(value.vt) && isWhole(type_))) {
     Variant converted;
-    check(VariantChangeTypeEx(&converted, &value, LOCALE_ENGLISH_US, 0, type_));
+    check(convertValue(&converted, &value, type_));
     value = std::move(converted);
   }
   if (type_ == VT_BSTR && view(value.bstrVal).size() > maxLength_) return view(value.bstrVal).substr(0, maxLength_);

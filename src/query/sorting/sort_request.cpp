@@ -3,7 +3,7 @@
 #include <vorn/errors.h>
 
 #include "platform/answer.h"
-#include "platform/system/locale.h"
+#include "platform/values/variant.h"
 
 namespace vorn::sorting {
 
@@ -61,8 +61,7 @@ std::optional<std::vector<DescribedCode>> codesOfField(IField& field) {
     check(domain->get_Value(i, given.out()));
     check(domain->get_Name(i, description.out()));
     // A code that the field cannot hold matches no row.
-    if (hasValue(VariantChangeTypeEx(&code, &given, LOCALE_ENGLISH_US, 0, type)))
-      codes.push_back({std::move(code), description.str()});
+    if (hasValue(convertValue(&code, &given, type))) codes.push_back({std::move(code), description.str()});
   }
   return codes;
 }

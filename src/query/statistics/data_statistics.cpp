@@ -12,7 +12,6 @@
 #include "platform/answer.h"
 #include "platform/component.h"
 #include "platform/system/escape_key.h"
-#include "platform/system/locale.h"
 #include "platform/values/variant.h"
 
 namespace vorn {
@@ -21,7 +20,7 @@ namespace {
 Ref<ITimestampOffset> timestampIn(const Variant& value) noexcept { return objectIn<ITimestampOffset>(value); }
 Variant convertedTo(VARTYPE type, const Variant& value) {
   Variant converted;
-  check(VariantChangeTypeEx(&converted, &value, LOCALE_USER_DEFAULT, 0, type));
+  check(convertValue(&converted, &value, type));
   return converted;
 }
 double numberForm(const Variant& value) {

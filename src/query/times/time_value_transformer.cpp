@@ -6,13 +6,13 @@
 #include <vorn/tables.h>
 #include <vorn/value_transformers.h>
 
+#include "core/schema/field_lookup.h"
 #include "core/tables/row_copy.h"
 #include "core/time/time_formats.h"
 #include "framework/text/text.h"
 #include "framework/text/value_text.h"
 #include "platform/answer.h"
 #include "platform/component.h"
-#include "platform/system/locale.h"
 #include "platform/values/variant.h"
 
 namespace vorn {
@@ -149,7 +149,8 @@ Ref<IStringArray> TimeValueTransformer::fieldNames() const {
   return names;
 }
 
-// Lists each field once, because a field that is named twice must not be shifted twice.
+// Lists each field once, because a field that is named twice must not be shifted twice. Omits days without a time and
+// times without a day: neither has a meaning in another time zone.
 std::vector<int32_t> TimeValueTransformer::findFields(IFields& fields) const {
   const auto find = [&](std::u16string_view name) {
     int32_t index = -1;
@@ -162,7 +163,9 @@ std::vector<int32_t> TimeValueTransformer::findFields(IFields& fields) const {
     check(names->get_Element(i, name.out()));
     int32_t index = find(name.view());
     if (index < 0 && aliases_) index = find(aliasOf(*aliases_, name.view()));
-    if (index >= 0 && std::ranges::find(indexes, index) == indexes.end()) indexes.push_back(index);
+    if (index < 0 || std::ranges::find(indexes, index) != indexes.end()) continue;
+    const vornFieldType type = ask(*fieldAt(fields, index), &IField::get_Type);
+    if (type != vornFieldTypeDateOnly && type != vornFieldTypeTimeOnly) indexes.push_back(index);
   }
   return indexes;
 }
@@ -206,7 +209,7 @@ Variant TimeValueTransformer::convert(const VARIANT& value) {
   check(shifted->Format(format_, text.out()));
   if (text.empty() && value.vt != VT_BSTR) return Variant(value);
   Variant result(text);
-  check(VariantChangeTypeEx(&result, &result, LOCALE_USER_DEFAULT, 0, value.vt));
+  check(convertValue(&result, &result, value.vt));
   return result;
 }
 

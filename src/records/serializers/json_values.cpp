@@ -75,7 +75,7 @@ Variant JsonValueReader::fromNumber(const Variant& number) const {
     default:
       Variant date = number;
       if (isDateType(type_)) dateFromJson(date);
-      return date.vt == VT_DATE && isDate(date.date) ? date : Variant();
+      return date.vt == VT_DATE && hasDateText(date.date) ? date : Variant();
   }
 }
 

@@ -11,12 +11,11 @@ namespace vorn::serializer_option {
 
 // Returns VT_EMPTY for an absent option.
 inline Variant valueAs(IPropertySet* options, const char16_t* name, VARTYPE type) {
-  constexpr uint32_t kEnglish = 1033;
   Variant given, converted;
   if (!options || !hasValue(options->GetProperty(BString(name), given.out())) || given.isNull()) return {};
   if (type == VT_UNKNOWN && given.vt == VT_DISPATCH) return Ref<IUnknown>(given.punkVal);
   if (given.vt == type) return given;
-  return hasValue(VariantChangeTypeEx(&converted, &given, kEnglish, 0, type)) ? converted : Variant();
+  return hasValue(convertValue(&converted, &given, type)) ? converted : Variant();
 }
 
 inline BString name(IPropertySet* options) {

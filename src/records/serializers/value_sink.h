@@ -1,7 +1,6 @@
 // Gives IJSONWriter and IAMFWriter one interface, so that the same code writes both formats.
 #pragma once
 
-#include <cmath>
 #include <string>
 
 #include <vorn/amf.h>
@@ -46,10 +45,6 @@ class WriterSink final : public ValueSink {
   }
 
  private:
-  static bool isFinite(const VARIANT& value) noexcept {
-    return value.vt == VT_R8 ? std::isfinite(value.dblVal) : value.vt != VT_R4 || std::isfinite(value.fltVal);
-  }
-
   const Ref<Writer> writer_;
 };
 

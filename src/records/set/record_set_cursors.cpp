@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "core/tables/cursors.h"
-#include "platform/system/locale.h"
 #include "platform/values/variant.h"
 #include "records/set/record_set.h"
 
@@ -56,7 +55,7 @@ class RecordSetSearchCursor final
     const auto totals = query<ICursorTotals>(inner_);
     Variant total, number;
     if (!totals || !hasValue(totals->get_Total(0, total.out()))) return 0;
-    return hasValue(VariantChangeTypeEx(&number, &total, LOCALE_USER_DEFAULT, 0, VT_I8)) ? number.llVal : 0;
+    return hasValue(convertValue(&number, &total, VT_I8)) ? number.llVal : 0;
   }
 
   const Ref<IRecordSet2> owner_;

@@ -4,7 +4,7 @@
 
 #include "framework/cloning/cloning.h"
 #include "platform/component.h"
-#include "platform/system/locale.h"
+#include "platform/values/variant.h"
 #include "relationships/objects/end_lookup.h"
 
 namespace vorn {
@@ -88,7 +88,7 @@ HRESULT AttributedRelationship::put_Value(int32_t index, const VARIANT* value) n
     Variant current, converted;
     if (!value || !keys.contains(index) || !hasValue(row_->get_Value(index, &current)) || isMissing(current))
       return row_->put_Value(index, value);
-    if (isMissing(*value) || !hasValue(VariantChangeTypeEx(&converted, value, LOCALE_USER_DEFAULT, 0, current.vt)))
+    if (isMissing(*value) || !hasValue(convertValue(&converted, value, current.vt)))
       return refuse<IRow>(error::InvalidForeignKey);
     if (equalValues(converted, current)) return S_OK;
     if (isStored()) return refuse<IRow>(error::ForeignKeyFixed);

@@ -72,8 +72,10 @@ HRESULT TimeOffsetProjection::ProjectTimeOffsets(ITimeOffset* offset) noexcept {
     Variant value;
     RETURN_IF_FAILED(row()->get_Value(index, &value));
     if (value.vt != VT_UNKNOWN) continue;
-    if (const auto timestamp = query<ITimestampOffset>(value.punkVal))
-      RETURN_IF_FAILED(timestamp->put_OffsetMinutes(minutes));
+    const auto timestamp = query<ITimestampOffset>(value.punkVal);
+    // In the first and the last hours of the calendar, some offsets lead to no date. The timestamp then keeps its own.
+    const HRESULT moved = timestamp ? keepingErrorInfo([&] { return timestamp->put_OffsetMinutes(minutes); }) : S_OK;
+    if (moved != E_INVALIDARG) RETURN_IF_FAILED(moved);
   }
   return S_OK;
 }

@@ -4,9 +4,9 @@
 
 #include "core/errors.h"
 #include "core/schema/field_types.h"
+#include "core/schema/guid_braces.h"
 #include "core/schema/values.h"
 #include "framework/cloning/cloning.h"
-#include "framework/text/display_text.h"
 #include "platform/values/variant.h"
 #include "rows/feature/feature.h"
 
@@ -92,14 +92,17 @@ HRESULT ValueAccess::fitValue(int32_t index, IField& field, vornFieldType type, 
     RETURN_IF_FAILED(copyToNew(&fitted, value));
   } else if (wanted == VT_UNKNOWN) {
     return refuseField<IRowBuffer>(E_INVALIDARG, field);
-  } else if (failed(VariantToDisplayText(&fitted, &value, wanted))) {
+  } else if (failed(convertValue(&fitted, &value, wanted))) {
     return refuseField<IFeature>(error::ValueTypeMismatch, field);
   }
   if (fitted.vt == VT_DATE) fitted.date = fitDate(fitted.date, type);
+  if (type != vornFieldTypeGUID) return S_OK;
   // A client may have changed the field's type since the row was set up.
-  if (type == vornFieldTypeGUID && (fitted.vt != VT_BSTR || !FdaCoreUtil::ValidateGuidFormat(view(fitted.bstrVal))))
-    return refuseField<IRowBuffer>(error::FieldError, field);
-  return S_OK;
+  if (fitted.vt != VT_BSTR) return refuseField<IRowBuffer>(error::FieldError, field);
+  if (FdaCoreUtil::ValidateGuidFormat(view(fitted.bstrVal))) return S_OK;
+  RETURN_IF_FAILED(guard([&] { fitted = GDBReplicationUtil::EnsureGuidBraces(view(fitted.bstrVal)); }));
+  return FdaCoreUtil::ValidateGuidFormat(view(fitted.bstrVal)) ? S_OK
+                                                               : refuseField<IRowBuffer>(error::FieldError, field);
 }
 
 HRESULT ValueAccess::replaceValue(int32_t index, RowValueSlot& slot, Variant&& value) noexcept {

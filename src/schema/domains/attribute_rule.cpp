@@ -7,7 +7,6 @@
 #include <vorn/tables.h>
 
 #include "core/errors.h"
-#include "framework/text/display_text.h"
 #include "framework/text/utf8.h"
 #include "framework/text/value_text.h"
 #include "platform/values/variant.h"
@@ -110,7 +109,7 @@ std::u16string AttributeRule::describeRange(const VARIANT& value, IDomain* domai
   check(range->get_MinValue(min.out()));
   check(range->get_MaxValue(max.out()));
   for (Variant* bound : {&min, &max})
-    if (!hasValue(VariantToDisplayText(bound, bound, value.vt))) return {};
+    if (!hasValue(convertValue(bound, bound, value.vt))) return {};
   return formatText(isWhole(value.vt) ? text::IntegerOutOfRange : text::ValueOutOfRange,
                     {fieldName_, numberText(value), numberText(min), numberText(max), domainName});
 }

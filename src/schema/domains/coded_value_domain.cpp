@@ -7,7 +7,6 @@
 #include <vorn/workspace.h>
 
 #include "core/workspace/catalog.h"
-#include "framework/text/display_text.h"
 #include "platform/system/locale.h"
 #include "platform/values/variant.h"
 
@@ -24,8 +23,8 @@ double realNumber(const VARIANT& code) { return code.vt == VT_R4 ? code.fltVal :
 // False if converting `value` to the integer `code` rounded it: 5.4 must not match the code 5.
 bool isExact(const VARIANT& code, const VARIANT& value) {
   Variant exact;
-  return !isWhole(code.vt) || (hasValue(VariantToDisplayText(&exact, &value, VT_R8)) &&
-                               exact.dblVal == static_cast<double>(wholeNumber(code)));
+  return !isWhole(code.vt) ||
+         (hasValue(convertValue(&exact, &value, VT_R8)) && exact.dblVal == static_cast<double>(wholeNumber(code)));
 }
 
 // Cuts a code to whole days or to the time of day if the field type requires it.
@@ -66,7 +65,7 @@ HRESULT CodedValueDomain::MemberOf(const VARIANT* value, VARIANT_BOOL* member) n
   if (value->vt == valueType_ || isSmaller) return answer(member, contains(*value));
   Variant code;
   return guard([&] {
-    if (!hasValue(VariantToDisplayText(&code, value, valueType_))) return S_FALSE;
+    if (!hasValue(convertValue(&code, value, valueType_))) return S_FALSE;
     return answer(member, isExact(code, *value) && contains(code));
   });
 }
@@ -74,8 +73,8 @@ HRESULT CodedValueDomain::MemberOf(const VARIANT* value, VARIANT_BOOL* member) n
 bool CodedValueDomain::contains(VARIANT code) const noexcept {
   fit(code, fieldType_);
   if (index_.contains(code)) return true;
-  if (valueType_ != VT_R4 && valueType_ != VT_R8) return false;
-  // A floating-point value that was stored, parsed or computed may differ from its code in the last bits. A Single
+  if (!isRealOrDate(valueType_)) return false;
+  // A number or date that was stored, parsed or computed may differ from its code in the last bits. A Single
   // field rounds its values, even if the codes are doubles.
   const bool isSingle = valueType_ == VT_R4 || fieldType_ == vornFieldTypeSingle;
   const double epsilon = isSingle ? std::numeric_limits<float>::epsilon() : std::numeric_limits<double>::epsilon();

@@ -1,7 +1,7 @@
 // The stream, XML and JSON formats of a coded value domain.
 #include <vorn/collection_classes.h>
 
-#include "framework/text/display_text.h"
+#include "platform/values/variant.h"
 #include "schema/domains/coded_value_domain.h"
 
 namespace vorn {
@@ -96,7 +96,7 @@ HRESULT CodedValueDomain::readCode(const DocumentPlace& place, ICodedValue* valu
   RETURN_IF_FAILED(value->get_Name(name.out()));
   RETURN_IF_FAILED(value->get_Code(code.out()));
   if (place.json() && valueType_ == VT_DATE) dateFromJson(code);
-  if (valueType_ != VT_EMPTY && code.vt != valueType_ && !hasValue(VariantToDisplayText(&code, &code, valueType_)))
+  if (valueType_ != VT_EMPTY && code.vt != valueType_ && !hasValue(convertValue(&code, &code, valueType_)))
     return refuse<ICodedValueDomain>(error::CodeValueTypesDiffer);
   return add(std::move(code), name.view());
 }

@@ -1,6 +1,11 @@
 #include "schema/domains/range_domain.h"
 
-#include "framework/text/display_text.h"
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <limits>
+
+#include "platform/values/variant.h"
 
 namespace vorn {
 namespace {
@@ -49,13 +54,14 @@ HRESULT RangeDomain::put_FieldType(vornFieldType type) noexcept {
 void RangeDomain::fitBounds() noexcept {
   for (Bound* bound : {&min_, &max_})
     if (*bound) *bound = fitDate(**bound, fieldType_);
-  putInOrder();
 }
 
-// Cutting the bounds to days or times can leave the minimum above the maximum.
-void RangeDomain::putInOrder() noexcept {
+// Cutting the bounds to days or times can leave the minimum above the maximum. They are exchanged only when they are
+// read: clients set one after the other, and the first may be beyond the old value of the second.
+const RangeDomain::Bound& RangeDomain::inOrder(Bound RangeDomain::*bound) const noexcept {
   const bool cut = fieldType_ == vornFieldTypeDateOnly || fieldType_ == vornFieldTypeTimeOnly;
-  if (cut && min_ && max_ && *min_ > *max_) std::swap(min_, max_);
+  if (!cut || !min_ || !max_ || *min_ <= *max_) return this->*bound;
+  return bound == &RangeDomain::min_ ? max_ : min_;
 }
 
 // Rounds a number the way a field of the domain's type stores it.
@@ -73,7 +79,10 @@ HRESULT RangeDomain::MemberOf(const VARIANT* value, VARIANT_BOOL* member) noexce
     return E_FAIL;
   }
   number = inField(number);
-  *member = flag(!(inField(min_.value_or(0)) > number || number > inField(max_.value_or(0))));
+  // The last bits of a date depend on how a client has computed it, and are lost when it is stored.
+  const double tolerance = isDateType(fieldType_) ? std::numeric_limits<double>::epsilon() * (std::abs(number) + 1) : 0;
+  *member = flag(!(inField(inOrder(&RangeDomain::min_).value_or(0)) > number + tolerance ||
+                   number - tolerance > inField(inOrder(&RangeDomain::max_).value_or(0))));
   return S_OK;
 }
 
@@ -83,34 +92,27 @@ HRESULT RangeDomain::ClearValues() noexcept {
   return set(max_, Bound());
 }
 
-HRESULT RangeDomain::get(const Bound& bound, VARIANT* value) const noexcept {
+HRESULT RangeDomain::get(Bound RangeDomain::*bound, VARIANT* value) const noexcept {
   if (!value) return E_POINTER;
   if (!hasOrderedValues(fieldType_)) return S_OK;
-  const Variant held = boundValue(bound);
+  const Variant held = boundValue(inOrder(bound));
   if (!isDateType(fieldType_)) return answer(value, held);
   VariantInit(value);
-  return succeeded(VariantToDisplayText(value, &held, VT_DATE)) ? S_OK : S_FALSE;
-}
-
-HRESULT RangeDomain::store(Bound& bound, const VARIANT& value) noexcept {
-  Variant number;
-  const HRESULT converted = VariantToDisplayText(&number, &value, VT_R8);
-  if (failed(converted)) return converted == E_OUTOFMEMORY ? converted : S_FALSE;
-  return set(bound, fitDate(number.dblVal, fieldType_));
+  return succeeded(convertValue(value, &held, VT_DATE)) ? S_OK : S_FALSE;
 }
 
 HRESULT RangeDomain::put(Bound& bound, const VARIANT* value) noexcept {
   if (!value) return E_POINTER;
-  const HRESULT stored = store(bound, *value);
-  putInOrder();
-  return stored;
+  Variant number;
+  const HRESULT converted = convertValue(&number, value, VT_R8);
+  if (failed(converted)) return converted == E_OUTOFMEMORY ? converted : S_FALSE;
+  return set(bound, fitDate(number.dblVal, fieldType_));
 }
 
 // --- Copy, comparison, persisted forms -----------------------------------------------------------------
 
 // If this domain has no field type, the target keeps its own.
 void RangeDomain::copyValuesTo(IDomain& target) const {
-  // Both bounds are assigned at once: the setters could swap a new bound with an old one.
   if (RangeDomain* own = implementationOf<RangeDomain>(&target)) {
     if (fieldType_ != kNoFieldType) own->fieldType_ = fieldType_;
     own->min_ = min_;
@@ -119,15 +121,16 @@ void RangeDomain::copyValuesTo(IDomain& target) const {
   }
   static_cast<void>(target.put_FieldType(fieldType_));
   const auto range = query<IRangeDomain>(&target);
-  const Variant min = boundValue(min_), max = boundValue(max_);
+  const Variant min = boundValue(inOrder(&RangeDomain::min_)), max = boundValue(inOrder(&RangeDomain::max_));
   check(range->put_MinValue(&min));
   check(range->put_MaxValue(&max));
 }
 
 bool RangeDomain::hasSameValues(IDomain& other) {
   if (const RangeDomain* own = implementationOf<RangeDomain>(&other))
-    return inField(min_.value_or(0)) == inField(own->min_.value_or(0)) &&
-           inField(max_.value_or(0)) == inField(own->max_.value_or(0));
+    return std::ranges::all_of(std::array{&RangeDomain::min_, &RangeDomain::max_}, [&](Bound RangeDomain::*bound) {
+      return inField(inOrder(bound).value_or(0)) == inField(own->inOrder(bound).value_or(0));
+    });
   const auto range = query<IRangeDomain>(&other);
   return equalValues(ask(*this, &IRangeDomain::get_MinValue), ask(*range, &IRangeDomain::get_MinValue)) &&
          equalValues(ask(*this, &IRangeDomain::get_MaxValue), ask(*range, &IRangeDomain::get_MaxValue));
@@ -140,12 +143,12 @@ Variant RangeDomain::forDocument(const Bound& bound) const noexcept {
   if (failed(FdaCoreUtil::FieldTypeToVarType(fieldType_, type))) return bound ? exact : Variant();
   Variant value;
   double number = 0;
-  const bool fits = succeeded(VariantToDisplayText(&value, &exact, type)) && numberOf(value, number);
+  const bool fits = succeeded(convertValue(&value, &exact, type)) && numberOf(value, number);
   return fits && inField(number) == inField(exact.dblVal) ? value : exact;
 }
 
 StreamForm<RangeDomain>::Item RangeDomain::streamed(Bound RangeDomain::*bound) {
-  return {[bound](const RangeDomain& self, IStream* stream) { return write(stream, boundValue(self.*bound)); },
+  return {[bound](const RangeDomain& self, IStream* stream) { return write(stream, boundValue(self.inOrder(bound))); },
           [bound](RangeDomain& self, IStream* stream) -> HRESULT {
             Variant value;
             double number = 0;
@@ -160,15 +163,14 @@ DocumentForm<RangeDomain>::Element RangeDomain::documented(const char16_t* xml, 
                                                            Bound RangeDomain::*bound) {
   return {xml, json,
           [bound](const RangeDomain& self, const DocumentPlace& place, const ElementName& name) {
-            return place.put(name, self.forDocument(self.*bound));
+            return place.put(name, self.forDocument(self.inOrder(bound)));
           },
           [bound](RangeDomain& self, const DocumentPlace& place, const ElementName& name) {
             Variant value;
             bool found = false;
             RETURN_IF_FAILED(place.get(name, value, found));
             if (place.json() && isDateType(self.fieldType_)) dateFromJson(value);
-            if (found) RETURN_IF_FAILED(self.store(self.*bound, value));
-            if (bound == &RangeDomain::min_) self.putInOrder();  // the minimum is read last
+            if (found) RETURN_IF_FAILED(self.put(self.*bound, &value));
             return S_OK;
           }};
 }

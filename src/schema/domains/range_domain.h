@@ -21,19 +21,18 @@ class RangeDomain final : public Domain<RangeDomain, IRangeDomain> {
   HRESULT MemberOf(const VARIANT* value, VARIANT_BOOL* member) noexcept override;
   HRESULT ClearValues() noexcept override;
 
-  HRESULT get_MinValue(VARIANT* value) noexcept override { return get(min_, value); }
+  HRESULT get_MinValue(VARIANT* value) noexcept override { return get(&RangeDomain::min_, value); }
   HRESULT put_MinValue(const VARIANT* value) noexcept override { return put(min_, value); }
-  HRESULT get_MaxValue(VARIANT* value) noexcept override { return get(max_, value); }
+  HRESULT get_MaxValue(VARIANT* value) noexcept override { return get(&RangeDomain::max_, value); }
   HRESULT put_MaxValue(const VARIANT* value) noexcept override { return put(max_, value); }
 
  private:
   using Bound = std::optional<double>;  // a date is stored in days; an unset bound counts as 0
 
-  HRESULT get(const Bound& bound, VARIANT* value) const noexcept;
+  const Bound& inOrder(Bound RangeDomain::*bound) const noexcept;
+  HRESULT get(Bound RangeDomain::*bound, VARIANT* value) const noexcept;
   HRESULT put(Bound& bound, const VARIANT* value) noexcept;
-  HRESULT store(Bound& bound, const VARIANT& value) noexcept;
   void fitBounds() noexcept;
-  void putInOrder() noexcept;
   double inField(double value) const noexcept;
   Variant forDocument(const Bound& bound) const noexcept;
   static StreamForm<RangeDomain>::Item streamed(Bound RangeDomain::*bound);

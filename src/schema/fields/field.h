@@ -104,7 +104,7 @@ class Field final : public Implements<Field, IFieldNative, Also<IField, IFieldEd
   bool writesDefaultValue() const noexcept { return hasDefaultValue_ && defaultValue_.vt != VT_NULL; }
   HRESULT writeDefaultValue(const DocumentPlace& place, const ElementName& name) const noexcept;
   HRESULT readDefaultValue(const DocumentPlace& place, const ElementName& name) noexcept;
-  void fitJsonNumber(Variant& value) const noexcept;
+  void fitJsonValue(Variant& value) const;
   HRESULT readDomain(const DocumentPlace& place, const ElementName& name);
 
   std::u16string name_, aliasName_, modelName_;

@@ -3,10 +3,12 @@
 #include <vorn/names.h>
 
 #include "core/schema/field_types.h"
+#include "framework/text/binary_text.h"
 #include "framework/text/value_text.h"
 #include "platform/or_throw.h"
 #include "platform/values/text_literal.h"
 #include "platform/values/variant.h"
+#include "records/values/value_exchange.h"
 #include "schema/fields/field.h"
 
 namespace vorn {
@@ -26,8 +28,15 @@ const StreamForm<Field> Field::streamForm(
          }},
         &Field::queryName_,
         &Field::hasDefaultValue_,
-        &Field::defaultValue_,
-        &Field::type_,
+        {[](const Field& self, IStream* stream) {
+           return guard(
+               [&] { return write(stream, blobAsByteArray(self.defaultValue_).value_or(self.defaultValue_)); });
+         },
+         [](Field& self, IStream* stream) { return read(stream, self.defaultValue_); }},
+        StreamForm<Field>::Item(&Field::type_).reading([](Field& self, IStream* stream) -> HRESULT {
+          RETURN_IF_FAILED(read(stream, self.type_));
+          return self.type_ == vornFieldTypeBlob ? guard([&] { byteArrayToBlob(self.defaultValue_); }) : S_OK;
+        }),
         &Field::length_,
         &Field::precision_,
         &Field::scale_,
@@ -130,18 +139,24 @@ HRESULT Field::writeDefaultValue(const DocumentPlace& place, const ElementName& 
   }
   if (!isDateType(type_)) return place.put(name, defaultValue_);
   Variant date;
-  const HRESULT converted = VariantChangeTypeEx(&date, &defaultValue_, 0x400, 0, VT_DATE);
+  const HRESULT converted = convertValue(&date, &defaultValue_, VT_DATE);
   if (failed(converted)) return converted == E_OUTOFMEMORY ? converted : S_FALSE;
   return place.put(name, date);
 }
 
-// JSON has only one number type, so a number is converted to the field's value type.
-void Field::fitJsonNumber(Variant& value) const noexcept {
+// JSON has only one number type, and strings for infinite numbers and for bytes.
+void Field::fitJsonValue(Variant& value) const {
   if (isDateType(type_)) return dateFromJson(value);
+  if (value.vt == VT_BSTR && (type_ == vornFieldTypeBlob || type_ == vornFieldTypeXML)) {
+    Variant bytes;
+    if (!hasValue(TypeMapperBase::ToBinary(view(value.bstrVal), bytes.parray))) return;
+    bytes.vt = VT_ARRAY | VT_UI1;
+    value = std::move(bytes);
+  }
   VARTYPE varType = VT_EMPTY;
-  const bool isNumber = withNumber(value, [](auto) {});
+  const bool isNumber = value.vt == VT_BSTR || withNumber(value, [](auto) {});
   if (isNumber && succeeded(FdaCoreUtil::FieldTypeToVarType(type_, varType)) && isPlain(varType))
-    static_cast<void>(VariantChangeTypeEx(&value, &value, 0x400, 0, varType));
+    static_cast<void>(convertValue(&value, &value, varType));
 }
 
 HRESULT Field::readDefaultValue(const DocumentPlace& place, const ElementName& name) noexcept {
@@ -153,7 +168,8 @@ HRESULT Field::readDefaultValue(const DocumentPlace& place, const ElementName& n
     value = Variant(object);
   } else {
     RETURN_IF_FAILED(place.get(name, value, found));
-    if (place.json()) fitJsonNumber(value);
+    if (place.json()) RETURN_IF_FAILED(guard([&] { fitJsonValue(value); }));
+    if (type_ == vornFieldTypeBlob) RETURN_IF_FAILED(guard([&] { byteArrayToBlob(value); }));
   }
   return found ? put_DefaultValue(&value) : S_OK;
 }

@@ -1,0 +1,330 @@
+// Values of every field type at their limits, through every way in and out of the library. What was stored comes back
+// equal.
+#include <unicode/timezone.h>
+
+#include <cmath>
+#include <cstdlib>
+#include <functional>
+#include <limits>
+
+#include <vorn/bulk_load.h>
+
+#include "platform/system/locale.h"
+#include "record_set_forms/forms.h"
+#include "record_sets/record_set_fixture.h"
+#include "serializers/documents.h"
+#include "support/persisted.h"
+
+namespace vorn::stored {
+namespace {
+
+struct Case {
+  const char16_t* name;
+  vornFieldType type;
+  std::vector<Variant> values;
+};
+
+template <class T>
+std::vector<Variant> numbers(T odd) {
+  using Limits = std::numeric_limits<T>;
+  std::vector<Variant> all{Limits::lowest(), Limits::max(), T{0}, odd, Variant::null()};
+  if (Limits::has_infinity) all.insert(all.end(), {Limits::infinity(), -Limits::infinity(), Limits::denorm_min()});
+  return all;
+}
+std::vector<Variant> dates(std::initializer_list<double> days) {
+  std::vector<Variant> all{Variant::null()};
+  for (const double day : days) all.push_back(Variant::ofDate(day));
+  return all;
+}
+Variant moment(const char16_t* text) {
+  const auto value = create<ITimestampOffset>(CLSID_TimestampOffset);
+  EXPECT_EQ(value->put_Text(BString(text)), S_OK) << lastError();
+  return value;
+}
+Variant blob(std::string_view bytes) {
+  const auto stream = create<IByteBufferStream>(CLSID_MemoryStream);
+  check(stream->ImportFromMemory(bytes.data(), bytes.size()));
+  return stream;
+}
+
+constexpr double kFirstOfYear1 = -693593, kLastOf9999 = 2958465, kMilliseconds = 86'400'000;
+
+std::vector<Case> cases() {
+  return {
+      {u"Small", vornFieldTypeSmallInteger, numbers<int16_t>(-7)},
+      {u"Whole", vornFieldTypeInteger, numbers<int32_t>(-7)},
+      {u"Big", vornFieldTypeBigInteger, numbers<int64_t>(-7)},
+      {u"Rough", vornFieldTypeSingle, numbers<float>(52.524f)},
+      {u"Fine", vornFieldTypeDouble, numbers<double>(52.524)},
+      {u"Name",
+       vornFieldTypeString,
+       {u"", Variant::null(), u" 1,5 ", u"52.524", u"<a b='c'> & \"d\"", u"stra\u00DFe \U0001F30D"}},
+      {u"Seen", vornFieldTypeDate,
+       dates(
+           {0, 0.5, 45000.75, -36522.25, kFirstOfYear1, kLastOf9999 + 0.75, 3000000, 45443 + 47107123 / kMilliseconds})},
+      {u"OnDay", vornFieldTypeDateOnly, dates({0, 45000, kFirstOfYear1, kLastOf9999})},
+      {u"AtTime", vornFieldTypeTimeOnly, dates({0, 0.75, 47107123 / kMilliseconds, 86399999 / kMilliseconds})},
+      {u"Stamp",
+       vornFieldTypeTimestampOffset,
+       {Variant::null(), moment(u"0100-01-02T00:00:00-11:30"), moment(u"9999-12-31T23:59:59.125Z")}},
+      {u"Tag", vornFieldTypeGUID, {Variant::null(), u"{FCB01CB3-9F0B-11D0-BEC7-00805F7C4268}"}},
+      {u"Bytes", vornFieldTypeBlob, {Variant::null(), blob(""), blob(std::string_view("a\0\xFF", 3))}},
+  };
+}
+
+Ref<IFieldEdit> fieldOf(const Case& example) {
+  return newField(example.name, example.type, example.type == vornFieldTypeString ? 40 : 0);
+}
+
+Variant converted(const Variant& value, VARTYPE type) {
+  Variant result;
+  EXPECT_EQ(VariantChangeTypeEx(&result, &value, LOCALE_USER_DEFAULT, 0, type), S_OK);
+  return result;
+}
+
+struct Place {
+  const char *language, *timeZone;
+};
+class ValuesTest : public testing::TestWithParam<Place> {
+ protected:
+  ValuesTest() {
+    setUserLocale(GetParam().language);
+    useTimeZone(GetParam().timeZone);
+  }
+  ~ValuesTest() override {
+    setUserLocale("");
+    useTimeZone("UTC");
+  }
+  static void useTimeZone(const char* name) {
+    setenv("TZ", name, 1);
+    tzset();
+    icu::TimeZone::adoptDefault(icu::TimeZone::createTimeZone(name));
+  }
+
+  const Folder folder;
+  const Ref<IWorkspace> workspace = newWorkspace(folder.file());
+};
+INSTANTIATE_TEST_SUITE_P(Places, ValuesTest, testing::Values(Place{"en_US", "UTC"}, Place{"de_DE", "Asia/Kathmandu"}));
+
+// The table has one field for each case, and its rows hold the first values of all of them, the second, and so on.
+TEST_P(ValuesTest, RowsComeBackFromEveryForm) {
+  const std::vector<Case> all = cases();
+  const auto fields = create<IFieldsEdit>(CLSID_Fields);
+  check(fields->AddField(newField(u"OBJECTID", vornFieldTypeOID).get()));
+  for (const Case& each : all) check(fields->AddField(fieldOf(each).get()));
+  const auto table = newTable(workspace, u"Things", fields);
+  Snapshot given;
+  for (size_t i = 0; i < 9; ++i) {
+    std::vector<Variant> values(1);
+    for (const Case& each : all) values.push_back(each.values[i % each.values.size()]);
+    given.emplace_back();
+    for (size_t field = 0; field < all.size(); ++field) given.back()[all[field].name] = values[field + 1];
+    if (i % 2)
+      insert(table, values);
+    else
+      EXPECT_EQ(createRow(table, values)->Store(), S_OK) << lastError();
+  }
+  const auto set = recordSetOf(table);
+  const std::pair<const char*, std::function<Snapshot()>> ways[] = {
+      {"cursor", [&] { return snapshotOf(table); }},
+      {"GetRow",
+       [&] {
+         Ref<ICursor> rows;
+         Variant ids = makeArray(VT_I4, given.size());
+         for (size_t i = 0; i < given.size(); ++i) elementsOf<int32_t>(ids)[i] = static_cast<int32_t>(i + 1);
+         check(table->GetRows(ids, VARIANT_FALSE, rows.out()));
+         return snapshotOf(rows);
+       }},
+      {"SQL",
+       [&] {
+         const auto copy = newTable(workspace, u"Copy", fields);
+         check(workspace->ExecuteSQL(BString(u"INSERT INTO Copy SELECT * FROM Things")));
+         return snapshotOf(copy);
+       }},
+      {"SaveAsTable",
+       [&] {
+         Ref<ITable> copy;
+         check(set->SaveAsTable(workspace.get(), BString(u"Saved"), copy.out()));
+         return snapshotOf(copy);
+       }},
+      {"XML",
+       [&] {
+         const auto read = emptyRecordSet();
+         check(readElement(read, elementOf(set)));
+         return snapshotOf(read);
+       }},
+      {"JSON", [&] { return JsonInput(jsonOf(set)).rows(); }},
+      {"stream",
+       [&] {
+         const auto read = emptyRecordSet();
+         check(loadStream(read, streamOf(set)));
+         return snapshotOf(read);
+       }},
+      {"AMF",
+       [&] {
+         const AmfOutput out;
+         check(out.front->WriteObject(set.get(), nullptr));
+         return given;  // the library does not read this format
+       }},
+  };
+  for (const auto& [name, way] : ways) {
+    Snapshot rows;
+    EXPECT_EQ(guard([&] { rows = way(); }), S_OK) << name << ": " << lastError();
+    EXPECT_TRUE(sameRows(rows, given)) << name;
+  }
+}
+
+TEST_P(ValuesTest, DefaultValuesAndDomainsComeBack) {
+  for (const Case& each : cases()) {
+    for (size_t i = 0; i < each.values.size(); ++i) {
+      const Variant& value = each.values[i];
+      if (value.isNull()) continue;
+      SCOPED_TRACE(testing::Message() << toUtf8(each.name) << " " << i);
+      const auto field = fieldOf(each);
+      check(field->put_DefaultValue(&value));
+      const bool isCode = each.type != vornFieldTypeTimestampOffset && each.type != vornFieldTypeGUID &&
+                          each.type != vornFieldTypeBlob && (value.vt != VT_BSTR || !view(value.bstrVal).empty());
+      const bool isOrdered = isCode && each.type != vornFieldTypeString;
+      const std::u16string number = toUtf16(std::to_string(i)), name = each.name + number;
+      if (isCode) check(field->putref_Domain(newCodes((u"Codes" + name).c_str(), {value}, each.type).get()));
+
+      const auto table = newTable(workspace, name.c_str(), newFields({newField(u"ID", vornFieldTypeOID), field}));
+      const auto stored = valueOf(getRow(table, insert(table, {{}, value})), 1);
+      const auto kept = fieldIn(fieldsOf(table), 1);
+      for (const Ref<IUnknown>& form :
+           {Ref<IUnknown>(kept), throughXml(kept.get()), throughJson(kept.get()), throughStream(kept.get())}) {
+        const auto copy = query<IField>(form);
+        ASSERT_TRUE(copy) << lastError();
+        Variant given;
+        EXPECT_EQ(copy->get_DefaultValue(given.out()), S_OK);
+        EXPECT_TRUE(equalValues(given, value)) << "type " << given.vt;
+        VARIANT_BOOL isMember = VARIANT_FALSE;
+        const auto domain = isCode ? ask(*copy, &IField::get_Domain) : nullptr;
+        EXPECT_TRUE(!isCode || (domain && domain->MemberOf(&stored, &isMember) == S_OK && isMember));
+      }
+      // One bound is the value, and the other one beyond it.
+      for (const bool isLowest : {true, false}) {
+        if (!isOrdered || each.type == vornFieldTypeTimeOnly) break;
+        const Variant beyond(isLowest ? std::numeric_limits<double>::infinity()
+                                      : -std::numeric_limits<double>::infinity());
+        const auto range = newRange(u"Range", isLowest ? value : beyond, isLowest ? beyond : value, each.type);
+        for (const Ref<IUnknown>& form :
+             {throughXml(range.get()), throughJson(range.get()), throughStream(range.get())}) {
+          VARIANT_BOOL isMember = VARIANT_FALSE;
+          EXPECT_TRUE(form && equal(form.get(), range.get())) << isLowest;
+          EXPECT_TRUE(form && query<IDomain>(form)->MemberOf(&stored, &isMember) == S_OK && isMember) << isLowest;
+        }
+      }
+    }
+  }
+}
+
+// What a program writes into a text field means the same when it is read on another system.
+TEST_P(ValuesTest, StringsHoldTheSameValueEverywhere) {
+  const auto texts = newTable(workspace, u"Texts",
+                              newFields({newField(u"ID", vornFieldTypeOID), newField(u"V", vornFieldTypeString, 40)}));
+  for (const Case& each : cases()) {
+    if (each.type == vornFieldTypeString || each.type == vornFieldTypeTimestampOffset || each.type == vornFieldTypeBlob)
+      continue;
+    const auto table = newTable(workspace, each.name, newFields({newField(u"ID", vornFieldTypeOID), fieldOf(each)}));
+    for (const Variant& value : each.values) {
+      const Variant text = valueOf(getRow(texts, insert(texts, {{}, value})), 1);
+      setUserLocale("tr_TR");
+      const Variant back = valueOf(getRow(table, insert(table, {{}, text})), 1);
+      setUserLocale(GetParam().language);
+      EXPECT_TRUE(equalValues(back, value)) << toUtf8(each.name) << " " << toUtf8(view(text.bstrVal));
+    }
+  }
+}
+
+TEST_P(ValuesTest, StringsAreReadInFormsWithOneMeaning) {
+  const bool isGerman = GetParam().language == std::string_view("de_DE");
+  const Variant refused;
+  const auto day = Variant::ofDate(45443);
+  const struct {
+    VARTYPE type;
+    const char16_t* text;
+    Variant expected;
+  } cases[] = {
+      {VT_R8, u"52.524", 52.524},
+      {VT_R8, u"0.125", 0.125},
+      {VT_R8, u"1,5", isGerman ? Variant(1.5) : refused},
+      {VT_R8, u"1,234", isGerman ? Variant(1.234) : refused},
+      {VT_R8, u"1,234.5", refused},
+      {VT_R8, u"1.234,5", refused},
+      {VT_I4, u"1.234.567", refused},
+      {VT_I4, u"1 234", refused},
+      {VT_DATE, u"2024-05-31", day},
+      {VT_DATE, u"2024-05-31T00:00:00Z", day},
+      {VT_DATE, u"2024-05-31 18:00", Variant::ofDate(45443.75)},
+      {VT_DATE, u"18:00:00.000", Variant::ofDate(0.75)},
+      {VT_DATE, u"05/06/2024", refused},
+      {VT_DATE, u"31.05.2024", refused},
+      {VT_DATE, u"05-06-07", refused},
+  };
+  for (const auto& [type, text, expected] : cases) {
+    const Variant given(text);
+    Variant read;
+    const HRESULT result = VariantChangeTypeEx(&read, &given, LOCALE_USER_DEFAULT, 0, type);
+    EXPECT_EQ(result == S_OK, expected.vt != VT_EMPTY) << toUtf8(text);
+    EXPECT_TRUE(result != S_OK || equalValues(read, converted(expected, type))) << toUtf8(text);
+  }
+}
+
+// --- What cannot be stored -------------------------------------------------------------------------------
+
+class UnstorableValuesTest : public testing::TestWithParam<Guid> {};
+INSTANTIATE_TEST_SUITE_P(Kinds, UnstorableValuesTest,
+                         testing::Values(CLSID_LocalWorkspaceFactory, CLSID_FolderWorkspaceFactory));
+
+TEST_P(UnstorableValuesTest, EveryWayToWriteRefusesThem) {
+  const Folder folder;
+  const auto workspace = newWorkspace(folder.file("kind"), GetParam());
+  const auto name = newField(u"Name", vornFieldTypeString, 3);
+  check(name->put_IsNullable(VARIANT_FALSE));
+  const auto things = newTable(
+      workspace, u"Things", newFields({newField(u"ID", vornFieldTypeOID), name, newField(u"N", vornFieldTypeDouble)}));
+  const int64_t valid = insert(things, {{}, u"abc", 1.0});
+  // A folder workspace records its edits in another table.
+  check(query<IWorkspaceEdit>(workspace)->StartEditing());
+  const struct {
+    std::vector<Variant> values;
+    HRESULT expected;
+  } cases[] = {
+      {{{}, {}, 1.0}, error::FieldNotNullable},
+      {{{}, u"abcd", 1.0}, error::FieldError},
+      {{{}, u"abc", std::nan("")}, error::ValueTypeMismatch},
+      {{{}, 1234, 1.0}, error::FieldError},
+  };
+  const auto loading = query<ITableLoadMode>(things);
+  for (const auto& [values, expected] : cases) {
+    SCOPED_TRACE(&values - &cases[0].values);
+    EXPECT_EQ(createRow(things, values)->Store(), expected);
+    EXPECT_NE(lastError(), "");
+    for (const bool isLoading : {false, true}) {
+      const bool loads = isLoading && GetParam() == CLSID_LocalWorkspaceFactory;
+      if (loads) check(loading->put_LoadMode(VARIANT_TRUE));
+      Variant oid;
+      EXPECT_EQ(openInsert(things, isLoading)->InsertRow(newBuffer(things, values).get(), oid.out()), expected);
+      if (loads) check(loading->put_LoadMode(VARIANT_FALSE));
+    }
+    if (values[1].vt == VT_EMPTY) continue;
+    const auto row = getRow(things, valid);
+    for (const int32_t field : {1, 2}) setValue(row, field, values[field]);
+    EXPECT_EQ(row->Store(), expected);
+  }
+  EXPECT_EQ(count(things), 1);
+  check(query<IWorkspaceEdit>(workspace)->StopEditing(VARIANT_TRUE));
+
+  // Values that another program has stored stay as they are until they change.
+  check(workspace->ExecuteSQL(BString(u"UPDATE Things SET Name = 'abcdef'")));
+  check(query<IWorkspaceEdit>(workspace)->StartEditing());
+  const auto row = getRow(things, valid);
+  setValue(row, 2, 2.0);
+  EXPECT_EQ(row->Store(), S_OK) << lastError();
+  check(query<IWorkspaceEdit>(workspace)->StopEditing(VARIANT_TRUE));
+  EXPECT_TRUE(equalValues(valueOf(getRow(things, valid), 2), Variant(2.0)));
+}
+
+}  // namespace
+}  // namespace vorn::stored
