@@ -12,10 +12,10 @@ using Values = std::vector<Variant>;
 TEST_F(RowPumpTest, MatchesFieldsByNameAndCarriesNullsAndUnsetValues) {
   const auto source = newFields({newField(u"name", vornFieldTypeString), newField(u"Other", vornFieldTypeString),
                                  newField(u"LANES", vornFieldTypeInteger), newShapeField(u"Shape", vornGeometryPoint)});
-  const auto target = newTable(
-      workspace, u"Target",
-      newFields({idField(), newShapeField(u"Shape", vornGeometryPoint),
-                 notNullable(newField(u"Lanes", vornFieldTypeSmallInteger)), newField(u"Name", vornFieldTypeString)}));
+  const auto target =
+      newTable(workspace, u"Target",
+               newFields({idField(), newShapeField(u"Shape", vornGeometryPoint),
+                          newField(u"Lanes", vornFieldTypeSmallInteger), newField(u"Name", vornFieldTypeString)}));
   RowPump pump(*source, *target, RowPump::Ids::Keep);
   EXPECT_EQ(pump.push(Values{u"Quay", u"dropped", 2, point(1, 2)}), 1);
   EXPECT_EQ(pump.push(Values{{}, {}, Variant::null(), {}}), 2);

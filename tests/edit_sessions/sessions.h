@@ -21,7 +21,7 @@ inline Ref<ITable> newTrees(const Ref<IWorkspace>& workspace, const char16_t* na
       workspace, name,
       newFields({newField(u"OBJECTID", vornFieldTypeOID), newShapeField(u"Shape", vornGeometryPoint),
                  newField(u"GlobalID", vornFieldTypeGlobalID), newField(u"Height", vornFieldTypeInteger),
-                 newField(u"Species", vornFieldTypeString, 20)})));
+                 newField(u"Species", vornFieldTypeString, 40)})));
 }
 
 inline int64_t addTree(const Ref<ITable>& trees, int32_t height, const char16_t* species = u"oak") {

@@ -66,7 +66,7 @@ const Change kRowChanges[] = {
      [](const Site& site) {
        const auto row = getRow(treesOf(site), 2);
        setValue(row, kHeight, 20);
-       setValue(row, kSpecies, u"a new name that is quite long");
+       setValue(row, kSpecies, u"a longer name");
        return Call{[=] { return row->Store(); }};
      }},
     {"DeleteRow", plant,

@@ -183,7 +183,8 @@ TEST_F(RecordSetCopyTest, NullInANonNullableFieldSurvivesTheMove) {
   const auto required = newField(u"N", vornFieldTypeInteger);
   check(required->put_IsNullable(VARIANT_FALSE));
   const auto table = newTable(workspace, u"Sparse", newFields({newField(u"ID", vornFieldTypeOID), required}));
-  for (int i = 0; i < 2; ++i) insert(table, {});
+  // Another program can store such rows.
+  check(workspace->ExecuteSQL(BString(u"INSERT INTO Sparse (N) VALUES (NULL), (NULL)")));
   const auto set = emptyRecordSet(1);
   ASSERT_EQ(assign(set, recordSetOf(table)), S_OK) << lastError();
   EXPECT_TRUE(sameRows(snapshotOf(set), snapshotOf(table)));

@@ -62,6 +62,7 @@ TEST_F(RowTest, ConvertsValuesToTheFieldType) {
       {kBuilt, 45000.5, S_OK, Variant::ofDate(45000)},
       {kOpens, noon, S_OK, Variant::ofDate(0.5)},
       {kKey, key, S_OK, key},
+      {kKey, u"0C7A4E52-9B1D-4F6A-8E33-5D2B7C90A1F4", S_OK, key},
       {kKey, u"no id", error::FieldError, key},
       {kKey, 5, error::FieldError, key},
       {kKey, u"", S_OK, Variant::null()},

@@ -199,7 +199,7 @@ TEST_F(JsonRecordSetTest, RefusesInvalidDocuments) {
       {oneField("SmallInteger") + "[[32768]]}", error::ValueTypeMismatch},
       {oneField("BigInteger") + "[[9223372036854775808]]}", error::ValueTypeMismatch},
       {oneField("Single") + "[[1e39]]}", error::ValueTypeMismatch},
-      {oneField("Date") + "[[9e14]]}", error::ValueTypeMismatch},
+      {oneField("Date") + "[[9.9e14]]}", error::ValueTypeMismatch},
       {oneField("String") + "[[{}]]}", error::ValueTypeMismatch},
       {oneField("Blob") + R"([["*"]]})", error::ValueTypeMismatch},
   };

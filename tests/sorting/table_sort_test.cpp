@@ -294,11 +294,11 @@ TEST_F(TableSortTest, ManyDescriptionsAreLookedUpInMemory) {
 
 TEST_F(TableSortTest, ACursorIsSortedInMemoryWithNaNAfterAllNumbers) {
   const std::vector<Variant> values{NAN * 1.0, 0.0, HUGE_VAL, -NAN * 1.0, -0.0, Variant::null(), -HUGE_VAL};
-  const auto table = column(newField(u"Size", vornFieldTypeDouble), values);
+  const auto table = column(newField(u"Size", vornFieldTypeDouble), std::vector<Variant>(7, 0.0));
   std::vector<Ref<IRow>> rows;
   for (const int64_t oid : countdown(7)) {
     rows.push_back(getRow(table, oid));
-    setValue(rows.back(), 1, values[oid - 1]);  // the database stores NaN as null
+    setValue(rows.back(), 1, values[oid - 1]);  // the database does not store NaN
   }
   const auto sort = newSort(table, u"Size");
   ASSERT_EQ(sort->putref_Cursor(make<ListCursor, ICursor>(fieldsOf(table), rows).get()), S_OK);

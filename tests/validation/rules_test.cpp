@@ -270,8 +270,8 @@ TEST_F(RulesTest, SqlAndTheSchemaCachesLoadTheSameRules) {
   check(caching.Activate(u"rules", query<IWorkspaceSchemaCacheImpl>(workspace).get()));
   EXPECT_EQ(validator->Init(withoutQueries.get(), pipes.get(), id), S_OK) << lastError();
   expectLoaded(validator);
-  addRule(kService, u"Material", u"Large");
-  EXPECT_EQ(rulesOf(newValidator(pipes)), Lines{"2 Material Large"});
+  addRule(kService, u"Size", u"Large");
+  EXPECT_EQ(rulesOf(newValidator(pipes)), (Lines{"2 Material Metals", "2 Size Large"}));
 }
 
 struct RulesInCatalogTest : RulesTest {

@@ -41,7 +41,7 @@ class TimestampOffset final : public Implements<TimestampOffset, ITimestampOffse
       if (utf8.ends_with('Z')) utf8.replace(utf8.size() - 1, 1, "+00:00");
       const std::string_view all = utf8;
       constexpr size_t kOffsetLength = 6;  // "+02:00"
-      if (all.size() < kOffsetLength) throw Failure(E_INVALIDARG, kInvalidString);
+      if (all.size() < kOffsetLength || all.find('Z') != all.npos) throw Failure(E_INVALIDARG, kInvalidString);
       const std::string_view offset = all.substr(all.size() - kOffsetLength);
       uint8_t hours = 0, minutes = 0;
       double date = 0;

@@ -5,6 +5,7 @@
 
 #include <array>
 #include <chrono>
+#include <optional>
 
 #include "platform/failure.h"
 #include "platform/values/date.h"
@@ -16,19 +17,6 @@ using std::chrono::sys_days;
 using std::chrono::year_month_day;
 constexpr sys_days kFirstDay = std::chrono::year(1899) / 12 / 30;
 constexpr int64_t kSecondsADay = 86400;
-
-// Consumes a number of exactly `width` digits, then the character `after` unless that is 0.
-template <class T>
-bool takeDigits(std::string_view& text, size_t width, char after, T& number) {
-  const auto isDigit = [](char c) { return c >= '0' && c <= '9'; };
-  if (text.size() < width || !std::all_of(text.begin(), text.begin() + width, isDigit)) return false;
-  std::from_chars(text.data(), text.data() + width, number);
-  text.remove_prefix(width);
-  if (!after) return true;
-  if (!text.starts_with(after)) return false;
-  text.remove_prefix(1);
-  return true;
-}
 
 enum : int8_t { kBlank = -1, kInvalid = -2 };
 constexpr auto kBase64 = [] {
@@ -78,30 +66,14 @@ void appendDate(std::string& text, double date) {
   if (decimals) fmt::format_to(end, ".{:0{}}", units % perSecond, decimals);
 }
 
+// A date always has its time, so that a number is never taken for a year.
 HRESULT readDate(std::string_view text, double& date) noexcept {
   text = trimmed(text);
-  int year, month, day, hours, minutes, seconds;
-  std::string_view rest = text;
-  if (!takeDigits(rest, 4, '-', year)) return readValue(text, date);
-  if (!takeDigits(rest, 2, '-', month) || !takeDigits(rest, 2, 'T', day) || !takeDigits(rest, 2, ':', hours) ||
-      !takeDigits(rest, 2, ':', minutes) || !takeDigits(rest, 2, 0, seconds))
-    return DISP_E_TYPEMISMATCH;
-  int64_t units = 0, perSecond = 1;
-  if (rest.starts_with('.')) {
-    rest.remove_prefix(1);
-    const size_t decimals = rest.size();
-    if (decimals == 0 || decimals > 12 || !takeDigits(rest, decimals, 0, units)) return DISP_E_TYPEMISMATCH;
-    for (size_t i = 0; i < decimals; ++i) perSecond *= 10;
-  } else if (!rest.empty()) {
-    return DISP_E_TYPEMISMATCH;
-  }
-  const year_month_day calendar = std::chrono::year(year) / month / day;
-  if (!calendar.ok() || hours > 23 || minutes > 59 || seconds > 59) return DISP_E_TYPEMISMATCH;
-  units += ((hours * 60 + minutes) * int64_t{60} + seconds) * perSecond;
-  const double whole = (sys_days(calendar) - kFirstDay).count();
-  const double time = partOfDay(units, kSecondsADay * perSecond);
-  date = whole < 0 ? whole - time : whole + time;
-  return S_OK;
+  constexpr size_t kShortest = std::string_view("0000-00-00T00:00:00").size();
+  if (text.size() < kShortest || text[10] != 'T') return readValue(text, date);
+  const std::optional<double> read = dateOfText(text);
+  if (read) date = *read;
+  return read ? S_OK : DISP_E_TYPEMISMATCH;
 }
 
 void appendBytes(std::string& text, const SAFEARRAY* bytes) {

@@ -76,8 +76,9 @@ bool takeTime(std::string_view& text, double& time) {
   if (hours > 23 || minutes > 59 || seconds > 59) return false;
   int64_t count = (hours * 60 + minutes) * 60 + seconds, perSecond = 1;
   if (takeMark(text, ".")) {
-    constexpr int64_t kFinest = 1'000'000'000;  // further digits make no difference to a date
+    constexpr int64_t kFinest = 1'000'000'000'000;  // further digits make no difference to a date
     const size_t digits = std::min(text.find_first_not_of("0123456789"), text.size());
+    if (digits == 0) return false;
     for (size_t i = 0; i < digits && perSecond < kFinest; ++i, perSecond *= 10) count = count * 10 + (text[i] - '0');
     text.remove_prefix(digits);
   }

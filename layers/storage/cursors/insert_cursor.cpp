@@ -12,7 +12,7 @@ InsertCursor::InsertCursor(Table& table, Options options)
       options_(options),
       watch_(table.connection(), schema_, table.schemaMark(), TableQuery(*schema_, nullptr).fields()),
       values_(schema_),
-      writer_(table.connection(), schema_) {
+      writer_(table.connection(), schema_, table.workspace().isScratch()) {
   offerFeatures(schema_->shape >= 0);
 }
 

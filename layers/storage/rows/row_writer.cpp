@@ -20,20 +20,19 @@ void throwLeftOut(const TableSchema& table) {
   throw Failure(error::DatabaseError, u"A trigger of the table " + table.name + u" does not allow the change.");
 }
 
-RowWriter::RowWriter(Connection& connection, std::shared_ptr<const TableSchema> table)
+RowWriter::RowWriter(Connection& connection, std::shared_ptr<const TableSchema> table, bool isScratch)
     : connection_(connection),
       table_(std::move(table)),
-      isDelta_(isDeltaTable(*table_)),
+      holdsCopies_(isScratch || isDeltaTable(*table_)),
       rowWrites_(connection.rowWrites(table_->name)),
       memory_(table_->fields.size()) {}
 
-// The pending edits of a row include its old values, which another program or an earlier release may have stored.
+// Scratch tables and pending edits hold copies of rows that another program or an earlier release may have stored.
 void RowWriter::requireStorable(const FieldSchema& field, const VARIANT& value, Nulls nulls) const {
-  if (!isDelta_)
-    vorn::requireStorable(value, {.name = field.name,
-                                  .type = field.type,
-                                  .length = field.length,
-                                  .isNullable = field.nullable || nulls == Nulls::Allowed});
+  vorn::requireStorable(value, {.name = field.name,
+                                .type = field.type,
+                                .length = holdsCopies_ ? 0 : field.length,
+                                .isNullable = field.nullable || holdsCopies_ || nulls == Nulls::Allowed});
 }
 
 void RowWriter::bind(Statement& statement, int parameter, int field, const VARIANT& value, Nulls nulls) {

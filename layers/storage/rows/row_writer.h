@@ -27,7 +27,7 @@ class RowWriter {
   // Whether fields that are not nullable may be null. A client that creates a row first and fills it later needs that.
   enum class Nulls : uint8_t { Refused, Allowed };
 
-  RowWriter(Connection& connection, std::shared_ptr<const TableSchema> table);
+  RowWriter(Connection& connection, std::shared_ptr<const TableSchema> table, bool isScratch = false);
 
   // Each function throws if a field cannot store its value, and if a trigger keeps a row from being written.
 
@@ -62,7 +62,7 @@ class RowWriter {
 
   Connection& connection_;
   const std::shared_ptr<const TableSchema> table_;
-  const bool isDelta_;
+  const bool holdsCopies_;
   uint64_t& rowWrites_;
   bool mayLeaveOutRows_ = false;
   Connection::SchemaMark triggersReadAt_;

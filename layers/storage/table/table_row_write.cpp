@@ -19,7 +19,8 @@ void TableRowWrite::createIds() noexcept { ids_.emplace(connection()); }
 
 TableRowWrite::WriteTools& TableRowWrite::writeTools() {
   const Table::Schema& current = table().currentSchema();
-  if (!writeTools_ || writeTools_->schema != current) writeTools_.emplace(connection(), current);
+  if (!writeTools_ || writeTools_->schema != current)
+    writeTools_.emplace(connection(), current, table().workspace().isScratch());
   return *writeTools_;
 }
 

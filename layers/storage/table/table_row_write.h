@@ -57,8 +57,8 @@ class TableRowWrite : public TableEntry<TableRowWrite, IClassRowWrite> {
   }
 
   struct WriteTools {
-    WriteTools(Connection& connection, const std::shared_ptr<const TableSchema>& table)
-        : schema(table), values(table), writer(connection, table) {}
+    WriteTools(Connection& connection, const std::shared_ptr<const TableSchema>& table, bool isScratch)
+        : schema(table), values(table), writer(connection, table, isScratch) {}
     const std::shared_ptr<const TableSchema> schema;
     RowValues values;
     RowWriter writer;

@@ -61,6 +61,7 @@ class Workspace final
   bool offers(const IWorkspaceEdit2*) const noexcept { return kind().type == vornFileSystemWorkspace; }
   bool offers(const IWorkspaceSQLPrivilege*) const noexcept { return kind().type == vornRemoteDatabaseWorkspace; }
 
+  bool isScratch() const noexcept { return kind().factory == CLSID_ScratchWorkspaceFactory; }
   bool isBeingEdited() const noexcept { return hasEditSession() || isEditingTables(); }
 
   using Implements::fire;

@@ -135,8 +135,7 @@ HRESULT WorkspaceTables::OpenTable(BSTR name, ITable** table) noexcept {
 Ref<Table> WorkspaceTables::addTable(const TableSchema& schema, IFields& fields) {
   Connection::Change change(connection());
   workspace().domains().addFrom(fields);
-  const bool isScratch = workspace().kind().factory == CLSID_ScratchWorkspaceFactory;
-  createTable(connection(), schema, isScratch ? FieldRules::AnyResult : FieldRules::Strict);
+  createTable(connection(), schema, workspace().isScratch() ? FieldRules::AnyResult : FieldRules::Strict);
   Ref<Table> added = openTable(schema.name);
   change.commit();
   return added;
