@@ -46,6 +46,7 @@ struct IRowBuffer : IUnknown {
   //             separator instead: "1,5" is 1.5 on a German system, and refused on an English one.
   //   dates     2024-05-31, 13:05, 13:05:07.25, or a day and a time with a blank or a T between them. A Z at the end
   //             is ignored, because dates have no time zone.
+  //   GUIDs     with or without braces; the field holds them with braces
   // Group separators and other forms of dates, such as "05/06/2024", are refused. When a number or a date becomes a
   // string, it gets the same form, and every such string can be read back. The library converts the values of
   // documents, domains and other settings in the same way.
