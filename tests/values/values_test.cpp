@@ -60,8 +60,8 @@ std::vector<Case> cases() {
        vornFieldTypeString,
        {u"", Variant::null(), u" 1,5 ", u"52.524", u"<a b='c'> & \"d\"", u"stra\u00DFe \U0001F30D"}},
       {u"Seen", vornFieldTypeDate,
-       dates(
-           {0, 0.5, 45000.75, -36522.25, kFirstOfYear1, kLastOf9999 + 0.75, 3000000, 45443 + 47107123 / kMilliseconds})},
+       dates({0, 0.5, 45000.75, -36522.25, kFirstOfYear1, kLastOf9999 + 0.75, 3000000,
+              45443 + 47107123 / kMilliseconds})},
       {u"OnDay", vornFieldTypeDateOnly, dates({0, 45000, kFirstOfYear1, kLastOf9999})},
       {u"AtTime", vornFieldTypeTimeOnly, dates({0, 0.75, 47107123 / kMilliseconds, 86399999 / kMilliseconds})},
       {u"Stamp",
