@@ -120,6 +120,14 @@ struct ISelectionSetImpl2 : ISelectionSetImpl {
   virtual HRESULT get_InMemory(VARIANT_BOOL* inRowMode) noexcept = 0;
 };
 
+// Implemented by CLSID_Selection.
+struct IMemorySelection : IUnknown {
+  static constexpr Guid iid{"8A72AF7F-5C97-4961-B837-FA9F61C5C947"};
+  // Keeps the ids in memory, unless a container is given, and until MakePersistent is called. Call it before the
+  // set-up. Selections that are made from this one do the same.
+  virtual HRESULT KeepIDsInMemory() noexcept = 0;
+};
+
 // Exposes the content of a CLSID_FIDSetSelection. The sets are the selection's own, and null if it has none.
 struct IFIDSetSelectionImpl : IUnknown {
   static constexpr Guid iid{"DDA69964-45DF-4364-845B-E3B122A30500"};

@@ -81,7 +81,6 @@ TEST_P(EverySelectionTest, RandomOperationsMatchASet) {
   const auto edit = query<IWorkspaceEdit>(workspace);
   ASSERT_EQ(edit->StartEditing(), S_OK);
   auto selection = rowsOf({});
-  bool followsEvents = true;
   int stepsInMode[2] = {};
 
   for (int step = 0; step < 400; ++step) {
@@ -94,7 +93,7 @@ TEST_P(EverySelectionTest, RandomOperationsMatchASet) {
     } else if (action == 1) {
       for (const int64_t oid : oids) model.erase(oid);
       ASSERT_EQ(removeList(selection, oids), S_OK) << lastError();
-    } else if (action == 2 && followsEvents && !model.empty()) {
+    } else if (action == 2 && !model.empty()) {
       const int64_t oid = *std::next(model.begin(), random() % model.size());
       ASSERT_EQ(step % 2 ? getRow(trees, oid)->Delete() : trees->DeleteSearchedRows(among({oid}).get()), S_OK);
       living.erase(oid);
@@ -109,7 +108,6 @@ TEST_P(EverySelectionTest, RandomOperationsMatchASet) {
       }
       selection = combine(selection, operation, selectSome(oids));
       model = result;
-      followsEvents = isStored() || holdsRows(selection);
     } else if (action == 4) {
       const bool keepsAll = random() % 2;
       Ref<ISelectionSet> narrowed;
@@ -119,10 +117,9 @@ TEST_P(EverySelectionTest, RandomOperationsMatchASet) {
       ASSERT_EQ(removeList(selection, all), S_OK) << "must not affect the result";
       selection = narrowed;
       if (!keepsAll) std::erase_if(model, [&](int64_t oid) { return oid % 10 == 3 || !std::ranges::count(oids, oid); });
-      followsEvents = true;
     } else if (action == 5) {
       ASSERT_EQ(selection->Refresh(), S_OK);
-    } else if (action == 6 && followsEvents) {
+    } else if (action == 6) {
       ASSERT_EQ(edit->StartEditOperation(), S_OK);
       const int64_t created = insert(trees, {});
       ASSERT_EQ(edit->StopEditOperation(), S_OK);
@@ -132,7 +129,6 @@ TEST_P(EverySelectionTest, RandomOperationsMatchASet) {
     } else if (action >= 7) {
       selection = selectSome(oids);
       model = Model(oids.begin(), oids.end());
-      followsEvents = true;
     }
     // Each kind of read comes first in turn, so each must notice a deletion by itself.
     for (int read = step; read < step + 3; ++read) {
@@ -209,17 +205,17 @@ TEST_P(EverySelectionTest, AnIdBeyond32BitsIsHeldAsARowButNeverTruncated) {
   EXPECT_EQ(storedRows(), std::pair(0L, 0L));
 }
 
-TEST_P(EverySelectionTest, HeldRowsAreReadAgainWhenAnEditSessionEnds) {
+TEST_P(EverySelectionTest, RowModeShowsWhatSqlHasChanged) {
   plant(3);
   const auto selection = rowsOf({1, 2, 3});
-  const auto edit = query<IWorkspaceEdit>(workspace);
-  ASSERT_EQ(edit->StartEditing(), S_OK);
   ASSERT_EQ(workspace->ExecuteSQL(BString(u"UPDATE Trees SET Height = 70")), S_OK);
   ASSERT_EQ(workspace->ExecuteSQL(BString(u"DELETE FROM Trees WHERE OBJECTID = 2")), S_OK);
-  EXPECT_EQ(valueOf(next(searchIn(selection)), kHeight).lVal, 1);
-  ASSERT_EQ(edit->StopEditing(VARIANT_TRUE), S_OK);
+  const auto cursor = searchIn(selection);
+  EXPECT_EQ(valueOf(next(cursor), kHeight).lVal, 70);
+  EXPECT_EQ(oidsOf(cursor), Oids{3});
+  EXPECT_EQ(countOf(selection), 3) << "no event reports such a deletion";
+  ASSERT_EQ(selection->Refresh(), S_OK);
   EXPECT_EQ(idsOf(selection), (Oids{1, 3}));
-  EXPECT_EQ(valueOf(next(searchIn(selection)), kHeight).lVal, 70);
 }
 
 TEST_P(EverySelectionTest, AnUpdateCursorWritesOnlySelectedRowsThatMatch) {

@@ -168,8 +168,10 @@ TEST_F(StoredSelectionTest, AUsersTableOfTheSameNameIsLeftAlone) {
       newTable(workspace, u"SelectedObjects",
                newFields({newField(u"Shelf", vornFieldTypeInteger), newField(u"Book", vornFieldTypeInteger)}));
   Ref<ISelectionSet> selection;
-  EXPECT_EQ(trees->Select(nullptr, vornSelectionTypeIDs, vornSelectionOptionAll, nullptr, selection.out()), E_FAIL);
+  ASSERT_EQ(trees->Select(nullptr, vornSelectionTypeIDs, vornSelectionOptionAll, nullptr, selection.out()), S_OK);
+  EXPECT_EQ(selection->MakePersistent(), E_FAIL);
   EXPECT_THAT(lastError(), testing::HasSubstr("SelectedObjects"));
+  EXPECT_EQ(countOf(selection), 10);
 
   const auto container = newWorkspace(folder.file("container.db"));
   ASSERT_EQ(trees->Select(among({3, 4}).get(), vornSelectionTypeIDs, vornSelectionOptionAll, container.get(),
@@ -197,7 +199,8 @@ TEST_F(StoredSelectionTest, AFailedWriteStoresNothing) {
   EXPECT_EQ(addList(selection, {2, 3, 1}), E_FAIL);
   Ref<ISelectionSet> result;
   EXPECT_EQ(selection->Combine(store({2}).get(), vornSetUnion, result.out()), E_FAIL);
-  EXPECT_EQ(trees->Select(nullptr, vornSelectionTypeIDs, vornSelectionOptionAll, nullptr, result.out()), E_FAIL);
+  EXPECT_EQ(trees->Select(nullptr, vornSelectionTypeIDs, vornSelectionOptionAll, workspace.get(), result.out()),
+            E_FAIL);
   EXPECT_THAT(lastError(), testing::HasSubstr("UNIQUE"));
   EXPECT_EQ(storedRows(), std::pair(1L, 1L));
 }

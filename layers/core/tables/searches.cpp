@@ -33,123 +33,42 @@ bool evaluatesIdSets(ITable& table) {
   return capability && ask(*capability, &IVirtualTableImpl::get_EvaluatesFIDSet);
 }
 
-// What the cursors of selections share. They describe all fields of the table, whichever the filter names.
-template <class Self>
-class SelectCursor : public Implements<Self, ReadingCursor, When<FeatureCursor>> {
- public:
-  IFields* fields() const noexcept { return fields_.get(); }
-
- protected:
-  explicit SelectCursor(const RowRequest& request)
-      : table_(request.table),
-        fields_(ask(*table_, &ITable::get_Fields)),
-        isForUpdate_(request.access != Access::Read) {
-    this->offerFeaturesOf(table_.get());
-  }
-  HRESULT requireEditable(bool hasRow) const noexcept {
-    if (!isForUpdate_) return refuse<ICursor>(error::CursorOperationNotSupported);
-    return hasRow ? S_OK : refuse<ICursor>(E_FAIL, u"The cursor has no current row.");
-  }
-
-  const Ref<ITable> table_;
-
- private:
-  const Ref<IFields> fields_;
-  const bool isForUpdate_;
-};
-
-// The rows of one or more searches of the table.
-class SeriesSelectCursor final : public SelectCursor<SeriesSelectCursor> {
+// The rows of one or more searches of the table. Describes all fields of the table, whichever the filter names.
+class SeriesSelectCursor final : public Implements<SeriesSelectCursor, ReadingCursor, When<FeatureCursor>> {
  public:
   static constexpr ClassInfo about{.name = u"SeriesSelectCursor"};
   SeriesSelectCursor(const RowRequest& request, SearchSeries::Source source, bool failsAsEFail)
-      : SelectCursor(request), searches_(std::move(source)), failsAsEFail_(failsAsEFail) {
+      : fields_(ask(*request.table, &ITable::get_Fields)),
+        searches_(std::move(source)),
+        isForUpdate_(request.access != Access::Read),
+        failsAsEFail_(failsAsEFail) {
+    offerFeaturesOf(request.table.get());
     searches_.start();
   }
 
+  IFields* fields() const noexcept { return fields_.get(); }
   Ref<IRow> nextRow() {
     return failingAsEFail(failsAsEFail_, [&] { return searches_.nextRow(); });
   }
   HRESULT UpdateRow(IRow* row) noexcept override {
-    RETURN_IF_FAILED(requireEditable(searches_.current()));
+    RETURN_IF_FAILED(requireEditable());
     return searches_.current()->UpdateRow(row);
   }
   HRESULT DeleteRow() noexcept override {
-    RETURN_IF_FAILED(requireEditable(searches_.current()));
+    RETURN_IF_FAILED(requireEditable());
     return searches_.current()->DeleteRow();
   }
 
  private:
+  HRESULT requireEditable() const noexcept {
+    if (!isForUpdate_) return refuse<ICursor>(error::CursorOperationNotSupported);
+    return searches_.current() ? S_OK : refuse<ICursor>(E_FAIL, u"The cursor has no current row.");
+  }
+
+  const Ref<IFields> fields_;
   SearchSeries searches_;
+  const bool isForUpdate_;
   const bool failsAsEFail_;
-};
-
-class SelectFromMemoryCursor final : public SelectCursor<SelectFromMemoryCursor> {
- public:
-  static constexpr ClassInfo about{.name = u"SelectFromMemoryCursor"};
-  SelectFromMemoryCursor(const RowRequest& request, std::vector<Ref<IRow>> rows,
-                         std::function<bool(int64_t)> isSelected)
-      : SelectCursor(request), rows_(std::move(rows)), isSelected_(std::move(isSelected)) {
-    const auto stored = query<IStoredClassImpl>(table_);
-    if (stored && request.access != Access::Read) check(stored->NotifyUpdateCursor());
-    check(spatial_.SetupSpatialReference(request.filter.get(), query<IFeatureClass>(table_).get()));
-    check(spatial_.SetupSpatialFilter(request.filter.get()));
-  }
-
-  Ref<IRow> nextRow() {
-    current_ = nullptr;
-    for (; !current_ && position_ < rows_.size(); ++position_)
-      current_ = failingAsEFail(true, [&] { return resultFor(rows_[position_]); });
-    return current_;
-  }
-  HRESULT UpdateRow(IRow*) noexcept override {
-    RETURN_IF_FAILED(requireEditable(current_ != nullptr));
-    return current_->Store();
-  }
-  HRESULT DeleteRow() noexcept override {
-    RETURN_IF_FAILED(requireEditable(current_ != nullptr));
-    return current_->Delete();
-  }
-
- private:
-  // Returns null if the row is to be skipped.
-  Ref<IRow> resultFor(const Ref<IRow>& row) {
-    const int64_t id = objectIdOf(*row);
-    if (!isSelected_(id)) return nullptr;
-    const auto feature = query<IFeature>(row);
-    if (!feature) return row;
-    const Ref<IGeometry> shape = ask(*feature, &IFeature::get_Shape);
-    bool passes = false;
-    check(spatial_.ShapePassesFilter(shape.get(), passes));
-    if (!passes) return nullptr;
-    return shape && needsProjection(*shape) ? projectedRow(id) : row;
-  }
-  bool needsProjection(IGeometry& shape) const {
-    ISpatialReference* const output = spatial_.outputSpatialReference();
-    const Ref<ISpatialReference> own = ask(shape, &IGeometry::get_SpatialReference);
-    return own && output && own.get() != output && !equalObjects(own.get(), output);
-  }
-  // Reads the row into a new object, because projecting the held one would change the selection.
-  Ref<IRow> projectedRow(int64_t id) {
-    Ref<IRow> row;
-    const HRESULT result = table_->GetRow(id, row.out());
-    if (result == error::RowNotFound) return nullptr;
-    check(result);
-    const auto feature = query<IFeature>(row);
-    if (const auto shape = feature ? ask(*feature, &IFeature::get_Shape) : nullptr) {
-      ISpatialReference& output = *spatial_.outputSpatialReference();
-      if (const HRESULT projected = shape->Project(&output); failed(projected))
-        throwProjectionFailure(projected, *shape, output, id);
-      if (const auto mark = query<IChangeMark>(shape)) check(mark->put_IsModified(VARIANT_FALSE));  // not an edit
-    }
-    return row;
-  }
-
-  const std::vector<Ref<IRow>> rows_;
-  const std::function<bool(int64_t)> isSelected_;
-  CursorBase spatial_;
-  size_t position_ = 0;
-  Ref<IRow> current_;
 };
 
 // Removes the filter's FID set, and returns those of `ids` that it allowed.
@@ -306,12 +225,6 @@ Ref<ICursor> searchConditions(const RowRequest& request, std::vector<std::u16str
     return searchWhere(request, condition);
   };
   return openSeries(request, std::move(source));
-}
-
-Ref<ICursor> searchHeldRows(const RowRequest& request, std::vector<Ref<IRow>> rows,
-                            std::function<bool(int64_t)> isSelected) {
-  return failingAsEFail(
-      true, [&] { return make<SelectFromMemoryCursor, ICursor>(request, std::move(rows), std::move(isSelected)); });
 }
 
 int64_t objectIdOf(IRow& row) { return ask(row, &IRow::get_OID); }

@@ -77,10 +77,6 @@ Ref<ICursor> searchIds(const RowRequest& request, IFIDSet& ids, Batching batchin
 // `owner` alive.
 Ref<ICursor> searchConditions(const RowRequest& request, std::vector<std::u16string> conditions,
                               std::shared_ptr<void> owner = {});
-// Returns those of the rows that pass the spatial condition and for whose ObjectID `isSelected` is still true. Of the
-// filter's other members, only the output spatial reference is applied.
-Ref<ICursor> searchHeldRows(const RowRequest& request, std::vector<Ref<IRow>> rows,
-                            std::function<bool(int64_t)> isSelected);
 
 int64_t objectIdOf(IRow& row);
 // Reads the ObjectID of every row, or only of the first for vornSelectionOptionFirst.

@@ -11,6 +11,15 @@ namespace vorn {
 // Owns the source while it is connected. The listener must call disconnect in its FinalRelease.
 class EventLink {
  public:
+  EventLink() noexcept = default;
+  EventLink(EventLink&& other) noexcept = default;
+  EventLink& operator=(EventLink&& other) noexcept {
+    std::swap(helper_, other.helper_);
+    std::swap(source_, other.source_);
+    return *this;
+  }
+  ~EventLink() { disconnect(); }
+
   // A source that does not send these events is ignored. Throws if memory runs out.
   void connect(const Guid& helperClass, IUnknown* sink, const Guid& events, IUnknown* source) {
     disconnect();

@@ -20,11 +20,9 @@ bool hasWideIds(Table& table, const TableSchema& schema) {
              .number() > INT32_MAX;
 }
 
-// Only a database that can be written keeps selected ids in its tables.
 const Guid& selectionClass(Table& table, const TableSchema& schema, vornSelectionType type) {
   if (type == vornSelectionTypeGlobalIDs || hasWideIds(table, schema)) return CLSID_FIDSetSelection;
-  if (table.workspace().kind().type == vornFileSystemWorkspace) return CLSID_FileSelection;
-  return table.connection().isReadOnly() ? CLSID_FIDSetSelection : CLSID_Selection;
+  return table.workspace().kind().type == vornFileSystemWorkspace ? CLSID_FileSelection : CLSID_Selection;
 }
 
 }  // namespace
@@ -108,6 +106,7 @@ HRESULT TableSearches::Select(IQueryFilter* filter, vornSelectionType type, vorn
     });
     Ref<ISelectionSetImpl> made;
     check(create(selectionSet, made));
+    if (const auto inMemory = query<IMemorySelection>(made)) check(inMemory->KeepIDsInMemory());
     check(made->Init(this, filter, type, option, container));
     return query<ISelectionSet>(made);
   });

@@ -4,30 +4,12 @@
 #include "core/schema/field_lookup.h"
 #include "core/sql/sql.h"
 #include "core/tables/cursor_util.h"
-#include "framework/cloning/cloning.h"
 #include "platform/values/guid_text.h"
 #include "platform/values/variant.h"
 #include "query/selections/selection_base.h"
 
 namespace vorn::selections {
 namespace {
-
-[[noreturn]] void throwHoldsGlobalIds() {
-  throw Failure(error::NotSupported, u"The selection holds GlobalIDs instead of ObjectIDs.");
-}
-
-class FidSetStore final : public IdSetStore {
- public:
-  using IdSetStore::IdSetStore;
-
-  Ref<ICursor> search(const RowRequest& request) override { return searchIds(request, *set()); }
-  std::shared_ptr<IdStore> copy() override { return std::make_shared<FidSetStore>(cloneOf(set())); }
-  std::shared_ptr<IdStore> combined(vornSetOperation operation, ISelectionSetImpl& other) override {
-    const Ref<IFIDSet> others = ask(*query<IFIDSetSelectionImpl>(&other), &IFIDSetSelectionImpl::get_IDSet);
-    if (!others) throwHoldsGlobalIds();
-    return std::make_shared<FidSetStore>(applySetOperation(operation, *query<IFIDSetOperator>(set()), others.get()));
-  }
-};
 
 class GlobalIdStore final : public IdStore {
  public:
@@ -53,7 +35,8 @@ class GlobalIdStore final : public IdStore {
   int64_t count() override { return ask(*exported(), &IStringSetExport::get_Count); }
   void add(IdSpan) override { throwHoldsGlobalIds(); }
   void remove(IdSpan) override { throwHoldsGlobalIds(); }
-  void dropDeleted(IdSpan) override {}  // a string set cannot remove its members
+  Ids find(IdSpan) override { throwHoldsGlobalIds(); }
+  bool followsRows() const noexcept override { return false; }  // a string set cannot remove its members
   std::shared_ptr<IdStore> combined(vornSetOperation, ISelectionSetImpl&) override { throwHoldsGlobalIds(); }
 
   Ref<IEnumIDs> enumerate() override {
@@ -107,9 +90,11 @@ class FIDSetSelection final : public Implements<FIDSetSelection, IFIDSetSelectio
     if (!table || type != vornSelectionTypeGlobalIDs)
       return SelectionBase::Init(table, filter, type, option, container);
     return guard([&] {
-      const auto store = std::make_shared<GlobalIdStore>(table);
-      if (option != vornSelectionOptionNone) store->addMatches(filter, option);
-      setUpWithIds({table, container}, store);
+      setUp({table, container}, [&] {
+        const auto store = std::make_shared<GlobalIdStore>(table);
+        if (option != vornSelectionOptionNone) store->addMatches(filter, option);
+        return store;
+      });
     });
   }
   HRESULT get_IDTable(ITable** table) noexcept override { return get_Target(table); }
@@ -144,7 +129,7 @@ class FIDSetSelection final : public Implements<FIDSetSelection, IFIDSetSelectio
   HRESULT get_HoldsRows(VARIANT_BOOL* inRowMode) noexcept override { return get_InMemory(inRowMode); }
   HRESULT get_IDSet(IFIDSet** ids) noexcept override {
     return produce(ids, [&] {
-      dropDeleted();
+      followRows();
       const auto* store = storeAs<selections::FidSetStore>();
       return store ? store->set() : nullptr;
     });

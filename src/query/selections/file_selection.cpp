@@ -55,7 +55,7 @@ class FileSelection final : public Implements<FileSelection, IFileSelectionSetIm
   }
   HRESULT get_RecordNumberSet(IRecordNumberSet** ids) noexcept override {
     return produce(ids, [&] {
-      dropDeleted();
+      followRows();
       const auto* store = storeAs<selections::RecordNumberStore>();
       return store ? store->numbers() : nullptr;
     });

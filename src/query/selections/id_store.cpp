@@ -4,8 +4,10 @@
 #include <utility>
 
 #include "core/tables/id_enumerator.h"
+#include "framework/cloning/cloning.h"
 #include "framework/events/event_log.h"
 #include "platform/answer.h"
+#include "platform/or_throw.h"
 
 namespace vorn::selections {
 
@@ -20,6 +22,10 @@ HRESULT requireNarrowIds(IdSpan ids) noexcept {
   if (wide == ids.end()) return S_OK;
   LogOIDConversionError(*wide);
   return refuse<ISelectionSet>(error::ValueTooWide);
+}
+
+void throwHoldsGlobalIds() {
+  throw Failure(error::NotSupported, u"The selection holds GlobalIDs instead of ObjectIDs.");
 }
 
 Ref<IEnumIDs> enumerateList(std::function<Ids()> load) {
@@ -43,6 +49,68 @@ void IdSetStore::remove(IdSpan ids) {
   for (const int64_t id : ids) check(set_->Delete(id));
 }
 
+Ids IdSetStore::find(IdSpan ids) {
+  Ids found;
+  for (const int64_t id : ids) {
+    VARIANT_BOOL isFound = VARIANT_FALSE;
+    check(set_->Find(id, &isFound));
+    if (isFound) found.push_back(id);
+  }
+  return found;
+}
+
 Ref<IEnumIDs> IdSetStore::enumerate() { return ask(*set_, &IFIDSet::get_IDs); }
+
+std::shared_ptr<IdStore> FidSetStore::copy() { return std::make_shared<FidSetStore>(cloneOf(set())); }
+
+std::shared_ptr<IdStore> FidSetStore::combined(vornSetOperation operation, ISelectionSetImpl& other) {
+  const auto holder = query<IFIDSetSelectionImpl>(&other);
+  const Ref<IFIDSet> others = holder ? ask(*holder, &IFIDSetSelectionImpl::get_IDSet) : idSetOf(idsOf(other));
+  if (!others) throwHoldsGlobalIds();
+  return std::make_shared<FidSetStore>(applySetOperation(operation, *query<IFIDSetOperator>(set()), others.get()));
+}
+
+void RowList::add(IdSpan ids) {
+  ids_.reserve(ids_.size() + ids.size());
+  for (const int64_t id : ids)
+    if (index_.add(id)) ids_.push_back(id);
+}
+
+void RowList::remove(IdSpan ids) {
+  const int64_t before = index_.count();
+  for (const int64_t id : ids) index_.remove(id);
+  if (index_.count() != before) std::erase_if(ids_, [&](int64_t id) { return !index_.contains(id); });
+}
+
+Ids RowList::find(IdSpan ids) {
+  Ids found;
+  std::ranges::copy_if(ids, std::back_inserter(found), [&](int64_t id) { return index_.contains(id); });
+  return found;
+}
+
+Ref<IEnumIDs> RowList::enumerate() {
+  return enumerateList([ids = ids_] { return ids; });
+}
+
+Ref<ICursor> RowList::search(const RowRequest& request) { return searchIds(request, *idSetOf(ids_)); }
+
+std::shared_ptr<IdStore> RowList::combined(vornSetOperation operation, ISelectionSetImpl& other) {
+  RowList others;
+  others.add(idsOf(other));
+  const auto result = std::make_shared<RowList>();
+  const auto addFrom = [&](const RowList& source, const RowList& tested, bool isInTested) {
+    for (const int64_t id : source.ids_)
+      if (tested.contains(id) == isInTested) result->add({&id, 1});
+  };
+  if (operation == vornSetUnion) result->add(ids_);
+  if (operation == vornSetIntersection) addFrom(others, *this, true);
+  if (operation == vornSetDifference || operation == vornSetSymmetricDifference) addFrom(*this, others, false);
+  if (operation == vornSetUnion || operation == vornSetSymmetricDifference) addFrom(others, *this, false);
+  return result;
+}
+
+Ids idsOf(ISelectionSetImpl& selection) {
+  return readIds(*ask(*queryOrThrow<ISelectionSet>(&selection), &ISelectionSet::get_IDs));
+}
 
 }  // namespace vorn::selections

@@ -5,6 +5,7 @@
 
 #include <vorn/selections.h>
 
+#include "core/tables/id_set.h"
 #include "core/tables/searches.h"
 
 namespace vorn::selections {
@@ -17,11 +18,13 @@ class IdStore : public std::enable_shared_from_this<IdStore> {
   virtual int64_t count() = 0;
   virtual void add(IdSpan ids) = 0;
   virtual void remove(IdSpan ids) = 0;
-  // Removes the ids of rows that no longer exist.
-  virtual void dropDeleted(IdSpan ids) { remove(ids); }
+  // Returns those of the ids that are stored here.
+  virtual Ids find(IdSpan ids) = 0;
   virtual Ref<IEnumIDs> enumerate() = 0;
+  // Whether the ids of deleted rows can be removed.
+  virtual bool followsRows() const noexcept { return true; }
   virtual Ref<ICursor> search(const RowRequest& request) = 0;
-  // `other` is in id mode, and `operation` is valid.
+  // `other` is in the same mode, and `operation` is valid.
   virtual std::shared_ptr<IdStore> combined(vornSetOperation operation, ISelectionSetImpl& other) = 0;
   // Returns null if the store has no faster way to copy its ids than a search.
   virtual std::shared_ptr<IdStore> copy() { return nullptr; }
@@ -32,6 +35,8 @@ class IdStore : public std::enable_shared_from_this<IdStore> {
 // Logs and refuses a count, or any id, beyond 32 bits.
 HRESULT requireNarrowCount(int64_t count) noexcept;
 HRESULT requireNarrowIds(IdSpan ids) noexcept;
+
+[[noreturn]] void throwHoldsGlobalIds();
 
 // Enumerates the ids that `load` returns. It runs now and at every Reset.
 Ref<IEnumIDs> enumerateList(std::function<Ids()> load);
@@ -48,7 +53,7 @@ Ref<Set> applySetOperation(vornSetOperation operation, Operator& first, Set* sec
   return result;
 }
 
-// The part of a store that is the same for every kind of IFIDSet.
+// Keeps the ids in an IFIDSet.
 class IdSetStore : public IdStore {
  public:
   explicit IdSetStore(Ref<IFIDSet> set) noexcept : set_(std::move(set)) {}
@@ -57,10 +62,43 @@ class IdSetStore : public IdStore {
   int64_t count() override;
   void add(IdSpan ids) override;
   void remove(IdSpan ids) override;
+  Ids find(IdSpan ids) override;
   Ref<IEnumIDs> enumerate() override;
+  Ref<ICursor> search(const RowRequest& request) override { return searchIds(request, *set_); }
 
  private:
   const Ref<IFIDSet> set_;
 };
+
+// Keeps the ids in a FIDSet.
+class FidSetStore final : public IdSetStore {
+ public:
+  using IdSetStore::IdSetStore;
+
+  std::shared_ptr<IdStore> copy() override;
+  std::shared_ptr<IdStore> combined(vornSetOperation operation, ISelectionSetImpl& other) override;
+};
+
+// The ids of a selection in row mode, in the order in which they were added. The rows are read when they are needed.
+class RowList final : public IdStore {
+ public:
+  const Ids& ids() const noexcept { return ids_; }
+  bool contains(int64_t id) const noexcept { return index_.contains(id); }
+
+  int64_t count() override { return std::ssize(ids_); }
+  void add(IdSpan ids) override;  // skips those that are present
+  void remove(IdSpan ids) override;
+  Ids find(IdSpan ids) override;
+  Ref<IEnumIDs> enumerate() override;
+  Ref<ICursor> search(const RowRequest& request) override;
+  std::shared_ptr<IdStore> combined(vornSetOperation operation, ISelectionSetImpl& other) override;
+
+ private:
+  Ids ids_;
+  IdSet index_;
+};
+
+// Returns the ids of a selection in any mode.
+Ids idsOf(ISelectionSetImpl& selection);
 
 }  // namespace vorn::selections

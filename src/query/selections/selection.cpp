@@ -1,11 +1,13 @@
-// The selection for tables of a database. It holds few rows in memory, and stores the ids of many in the workspace.
+// The selection for tables of a database. It keeps its ids in the tables of a workspace or, if ITable::Select has
+// created it, in memory until somebody asks for more.
 #include "core/workspace/workspaces.h"
 #include "query/selections/selection_base.h"
 #include "query/selections/table_store.h"
 
 namespace vorn {
 
-class Selection final : public Implements<Selection, Refuse<ISelectionSet3>, Extends<selections::SelectionBase>> {
+class Selection final
+    : public Implements<Selection, IMemorySelection, Refuse<ISelectionSet3>, Extends<selections::SelectionBase>> {
   using SelectionTables = selections::SelectionTables;
   using TableStore = selections::TableStore;
 
@@ -19,16 +21,28 @@ class Selection final : public Implements<Selection, Refuse<ISelectionSet3>, Ext
   }
   HRESULT MakePersistent() noexcept override {
     return guardAsEFail([&] {
-      convertToIds();
+      prepare();
+      const bool keptIdsInMemory = std::exchange(keepsIdsInMemory_, false);
+      try {
+        if (!storeAs<TableStore>()) renewStore();
+      } catch (...) {
+        keepsIdsInMemory_ = keptIdsInMemory;
+        throw;
+      }
       persist();
     });
+  }
+  HRESULT KeepIDsInMemory() noexcept override {
+    keepsIdsInMemory_ = true;
+    return S_OK;
   }
 
   HRESULT InitRows(ITable* table, IWorkspace* container, ITable* idTable) noexcept override {
     RETURN_IF_FAILED(requireUsable(table));
     if (!idTable) return SelectionBase::InitRows(table, container, nullptr);
     return guardAsEFail([&] {
-      setUpWithIds({table, container}, std::make_shared<TableStore>(SelectionTables::openOrCreate(container), table));
+      setUp({table, container},
+            [&] { return std::make_shared<TableStore>(SelectionTables::openOrCreate(container), table); });
     });
   }
   HRESULT Init(ITable* table, IQueryFilter* filter, vornSelectionType type, vornSelectionOption option,
@@ -42,7 +56,7 @@ class Selection final : public Implements<Selection, Refuse<ISelectionSet3>, Ext
       if (current && current->isAt(workspace, selectionId)) return;  // replacing the store would delete these rows
       SelectionTables tables = SelectionTables::open(workspace);
       const Ref<ITable> target = tables.openTarget(selectionId);
-      setUpWithIds({target, workspace}, std::make_shared<TableStore>(std::move(tables), target, selectionId));
+      setUp({target, workspace}, [&] { return std::make_shared<TableStore>(std::move(tables), target, selectionId); });
     });
   }
 
@@ -52,10 +66,11 @@ class Selection final : public Implements<Selection, Refuse<ISelectionSet3>, Ext
   }
   HRESULT get_SelectionID(int32_t* id) noexcept override {
     RETURN_IF_FAILED(answer(id, -1));
-    if (holdsRows()) return E_FAIL;
+    auto* const store = storeAs<TableStore>();
+    if (!store) return E_FAIL;
     return guardAsEFail([&] {
-      dropDeleted();
-      if (auto* store = storeAs<TableStore>()) *id = store->selectionId();
+      followRows();
+      *id = store->selectionId();
     });
   }
   HRESULT get_IDTable(ITable** table) noexcept override {
@@ -65,39 +80,37 @@ class Selection final : public Implements<Selection, Refuse<ISelectionSet3>, Ext
     });
   }
 
-  // Stores the operation's deletions now. If they were stored during a later operation, rolling that one back would
-  // restore the ids but not their rows. After a failure they stay pending, and the next method reports it.
-  HRESULT OnStopEditOperation() noexcept override {
-    if (storeAs<TableStore>()) static_cast<void>(guard([&] { dropDeleted(); }));
-    return S_OK;
-  }
-
  private:
-  static constexpr selections::SelectionRules kRules{.rowFailuresAreEFail = true,
-                                                     .storeFailuresAreEFail = true,
-                                                     .hasNarrowIds = true,
-                                                     .prefersRows = true,
-                                                     .combinedIdsFollowEvents = true};
+  static constexpr selections::SelectionRules kRules{
+      .rowFailuresAreEFail = true, .storeFailuresAreEFail = true, .hasNarrowIds = true, .prefersRows = true};
 
   template <class Action>
   static HRESULT guardAsEFail(Action&& action) noexcept {
     return guard([&] { selections::failingAsEFail(true, action); });
   }
-  static HRESULT requireUsable(ITable* table) noexcept {
+  HRESULT requireUsable(ITable* table) const noexcept {
     if (!table) return E_POINTER;
+    if (keepsIdsInMemory_) return S_OK;
     return guardAsEFail([&] { selections::requireTablesAllowed(workspaceOfTable(table).get()); });
   }
 
-  Ref<SelectionBase> newSelection() const override { return make<Selection, SelectionBase>(); }
+  Ref<SelectionBase> newSelection() const override {
+    const auto selection = Ref<Selection>::adopt(new Selection);
+    selection->keepsIdsInMemory_ = keepsIdsInMemory_;
+    return selection;
+  }
   std::shared_ptr<selections::IdStore> newStore(const selections::Target& target) const override {
+    if (keepsIdsInMemory_ && !target.container)
+      return std::make_shared<selections::FidSetStore>(selections::idSetOf({}));
     return std::make_shared<TableStore>(SelectionTables::place(*target.table, target.container.get()), target.table);
   }
   bool operandHoldsRows(ISelectionSet& other) const override {
-    const auto internal = query<ISelectionSetImpl>(&other);
-    Ref<ITable> idTable;
-    if (!internal || failed(internal->get_IDTable(idTable.out()))) throw Failure(E_FAIL);
-    return !idTable;
+    const auto* const same = implementationOf<Selection>(&other);
+    if (!same) throw Failure(E_FAIL);
+    return same->holdsRows();
   }
+
+  bool keepsIdsInMemory_ = false;  // unless the caller names a container
 };
 
 }  // namespace vorn

@@ -1,6 +1,9 @@
 #include "query/selections/selection_base.h"
 
+#include <algorithm>
 #include <utility>
+
+#include <vorn/joined_tables.h>
 
 namespace vorn::selections {
 namespace {
@@ -9,13 +12,14 @@ void requireKnownOperation(vornSetOperation operation) {
   if (operation < vornSetUnion || operation > vornSetSymmetricDifference) throw Failure(E_FAIL);
 }
 
-// The ids of the rows that the table's last undo removed.
-Ids undoneIdsOf(ITable* table) {
-  const auto undo = query<ILastUndoRedoInfo>(table);
-  if (!undo || !ask(*undo, &ILastUndoRedoInfo::get_HasInfo)) return {};
-  Ids ids(ask(*undo, &ILastUndoRedoInfo::get_FirstIDCount));
-  if (!ids.empty()) check(undo->GetFirstIDs(std::ssize(ids), ids.data()));
-  return ids;
+// Returns those of the ids that have a row.
+IdSet findRows(const Ref<ITable>& table, IdSpan ids) {
+  IdSet found;
+  if (ids.empty()) return found;
+  const RowRequest request{table, copyOfFilter(nullptr)};
+  fetchOnlyIds(request);
+  for (const int64_t id : readIds(*searchIds(request, *idSetOf(ids)))) found.add(id);
+  return found;
 }
 
 }  // namespace
@@ -28,38 +32,31 @@ decltype(auto) SelectionBase::useStore(Action&& action) {
 // --- Set-up --------------------------------------------------------------------------------------
 
 void SelectionBase::FinalRelease() noexcept {
-  tableEvents_.disconnect();
-  editEvents_.disconnect();
-  if (isPersistent_) static_cast<void>(guard([&] { dropDeleted(); }));
+  if (isPersistent_) static_cast<void>(guard([&] { followRows(); }));
+  watch_ = {};
 }
 
-// Row mode if `ids` is null.
-void SelectionBase::install(Target target, std::shared_ptr<IdStore> ids, HeldRows rows) noexcept {
+SelectionBase::RowWatch SelectionBase::watchRows(ITable* table) {
+  RowWatch watch{.counter = query<ITableWriteCounts>(table)};
+  Ref<IWorkspace> workspace;
+  if (const auto dataset = query<IDataset>(table)) tolerate(dataset->get_Workspace(workspace.out()));
+  watch.editEvents.connect(CLSID_WorkspaceEditEventsHelper, static_cast<IWorkspaceEditEvents*>(this),
+                           IWorkspaceEditEvents::iid, workspace.get());
+  watch.tableEvents.connect(CLSID_ObjectClassEventsHelper, static_cast<IObjectClassEvents*>(this),
+                            IObjectClassEvents::iid, table);
+  if (watch.counter) watch.rollbacks = rollbacksOf(*watch.counter);
+  return watch;
+}
+
+void SelectionBase::setUp(Target target, const std::function<std::shared_ptr<IdStore>()>& makeStore) {
+  RowWatch watch = watchRows(target.table.get());
+  ids_ = makeStore();
   target_ = std::move(target);
-  holdsRows_ = !ids;
-  ids_ = std::move(ids);
-  rows_ = std::move(rows);
+  watch_ = std::move(watch);
+  suspects_.clear();
+  areAllSuspect_ = false;
   deleted_.clear();
   if (isPersistent_) persist();
-}
-
-void SelectionBase::setUpWithIds(Target target, std::shared_ptr<IdStore> ids) {
-  install(std::move(target), std::move(ids), {});
-  connectEvents();
-}
-
-void SelectionBase::setUpWithRows(Target target, HeldRows rows) {
-  install(std::move(target), nullptr, std::move(rows));
-  connectEvents();
-}
-
-void SelectionBase::connectEvents() {
-  Ref<IWorkspace> workspace;
-  if (const auto dataset = query<IDataset>(target_.table)) tolerate(dataset->get_Workspace(workspace.out()));
-  editEvents_.connect(CLSID_WorkspaceEditEventsHelper, static_cast<IWorkspaceEditEvents*>(this),
-                      IWorkspaceEditEvents::iid, workspace.get());
-  tableEvents_.connect(CLSID_ObjectClassEventsHelper, static_cast<IObjectClassEvents*>(this), IObjectClassEvents::iid,
-                       target_.table.get());
 }
 
 void SelectionBase::persist() noexcept {
@@ -67,10 +64,10 @@ void SelectionBase::persist() noexcept {
   if (ids_) ids_->persist();
 }
 
-HeldRows SelectionBase::rowsKeptBySetUp(ITable* table) {
-  if (!rules_.setUpKeepsRows || !holdsRows_ || !sameObject(table, target_.table.get())) return {};
-  dropDeleted();
-  return rows_;
+Ids SelectionBase::rowsKeptBySetUp(ITable* table) {
+  if (!rules_.setUpKeepsRows || !holdsRows() || !sameObject(table, target_.table.get())) return {};
+  followRows();
+  return storeAs<RowList>()->ids();
 }
 
 std::shared_ptr<IdStore> SelectionBase::storeWith(const Target& target, IdSpan ids) const {
@@ -83,17 +80,20 @@ std::shared_ptr<IdStore> SelectionBase::storeWith(const Target& target, IdSpan i
 
 HRESULT SelectionBase::InitRows(ITable* table, IWorkspace* container, ITable*) noexcept {
   if (!table) return E_POINTER;
-  return guard([&] { setUpWithRows({table, container}, rowsKeptBySetUp(table)); });
+  return guard([&] {
+    const auto rows = std::make_shared<RowList>();
+    rows->add(rowsKeptBySetUp(table));
+    setUp({table, container}, [&] { return rows; });
+  });
 }
 
-// The filter is evaluated once, for the ids. If they are few enough for row mode, their rows are then read by id.
 HRESULT SelectionBase::Init(ITable* table, IQueryFilter* filter, vornSelectionType type, vornSelectionOption option,
                             IWorkspace* container) noexcept {
   if (!table) return E_POINTER;
   return guard([&] {
     const Target target{table, container};
     const bool isKnownType = type >= vornSelectionTypeIDs && type <= vornSelectionTypeRowsOrIDs;
-    if (!isKnownType && sameObject(table, target_.table.get())) return connectEvents();
+    if (!isKnownType && sameObject(table, target_.table.get())) return;
     Ids ids;
     if (isKnownType && option != vornSelectionOptionNone) {
       const RowRequest request{table, copyOfFilter(filter)};
@@ -101,15 +101,13 @@ HRESULT SelectionBase::Init(ITable* table, IQueryFilter* filter, vornSelectionTy
       ids = readIds(*searchTable(request), option);
     }
     if (type == vornSelectionTypeRows || (type == vornSelectionTypeRowsOrIDs && rules_.prefersRows)) {
-      HeldRows rows = rowsKeptBySetUp(table);
-      if (rows.size()) ids = rows.missingOf(ids);
-      if (rows.size() + ids.size() <= kRowLimit) {
-        rows.addAll(HeldRows::fetch(*table, ids));
-        return setUpWithRows(target, std::move(rows));
-      }
-      ids.insert(ids.end(), rows.ids().begin(), rows.ids().end());
+      const auto rows = std::make_shared<RowList>();
+      rows->add(rowsKeptBySetUp(table));
+      rows->add(ids);
+      if (rows->count() <= kRowLimit) return setUp(target, [&] { return rows; });
+      ids = rows->ids();
     }
-    setUpWithIds(target, storeWith(target, ids));
+    setUp(target, [&] { return storeWith(target, ids); });
   });
 }
 
@@ -119,58 +117,121 @@ HRESULT SelectionBase::InitFromCursor(ITable* table, ICursor* cursor, vornSelect
   if (!table || (readsCursor && !cursor)) return E_POINTER;
   return guard([&] {
     const Target target{table, container};
-    setUpWithIds(target, storeWith(target, readsCursor ? readIds(*cursor, option) : Ids()));
+    setUp(target, [&] { return storeWith(target, readsCursor ? readIds(*cursor, option) : Ids()); });
   });
 }
 
-// --- Events --------------------------------------------------------------------------------------
+// --- Deleted and restored rows -------------------------------------------------------------------
 
 HRESULT SelectionBase::OnDelete(IObject* object) noexcept {
   if (!object) return S_OK;
-  return guard([&] { deleted_.push_back(objectIdOf(*object)); });
+  return guard([&] { suspects_.push_back(objectIdOf(*object)); });
 }
 
 HRESULT SelectionBase::OnRowsDeleted(int64_t count, const int64_t* ids) noexcept {
   if (count <= 0) return S_OK;
   if (!ids) return E_POINTER;
-  return guard([&] { deleted_.insert(deleted_.end(), ids, ids + count); });
+  return guard([&] { suspects_.insert(suspects_.end(), ids, ids + count); });
 }
 
-HRESULT SelectionBase::OnUndoEditOperation() noexcept {
-  if (holdsRows_) return Refresh();
-  // If dropping the ids fails here, they stay pending and the next method reports the failure.
-  static_cast<void>(guard([&] {
-    const Ids undone = undoneIdsOf(target_.table.get());
-    deleted_.insert(deleted_.end(), undone.begin(), undone.end());
-    dropDeleted();
-  }));
+uint64_t SelectionBase::rollbacksOf(ITableWriteCounts& counter) {
+  return ask(counter, &ITableWriteCounts::get_WriteCounts).rollbacks;
+}
+
+// A table that counts its rollbacks needs no event for them. The few ids of row mode are compared in any case, because
+// rows may also have been deleted by SQL.
+HRESULT SelectionBase::onEditsEnded() noexcept {
+  areAllSuspect_ |= holdsRows() || !watch_.counter;
   return S_OK;
 }
 
-void SelectionBase::dropDeleted() {
-  if (deleted_.empty()) return;
-  if (ids_)
-    useStore([&](IdStore& store) { store.dropDeleted(deleted_); });
-  else
-    rows_.remove(deleted_);
-  deleted_ = Ids();
+HRESULT SelectionBase::onUndoOrRedo() noexcept {
+  const HRESULT result = guard([&] {
+    const auto undo = query<ILastUndoRedoInfo>(target_.table);
+    if (!undo || !ask(*undo, &ILastUndoRedoInfo::get_HasInfo)) return S_FALSE;
+    const auto addList = [&](auto getCount, auto getIds) {
+      Ids ids(ask(*undo, getCount));
+      if (!ids.empty()) check((*undo.*getIds)(std::ssize(ids), ids.data()));
+      suspects_.insert(suspects_.end(), ids.begin(), ids.end());
+    };
+    addList(&ILastUndoRedoInfo::get_FirstIDCount, &ILastUndoRedoInfo::GetFirstIDs);
+    addList(&ILastUndoRedoInfo::get_SecondIDCount, &ILastUndoRedoInfo::GetSecondIDs);
+    if (watch_.counter && watch_.rollbacks < rollbacksOf(*watch_.counter)) ++watch_.rollbacks;
+    return S_OK;
+  });
+  areAllSuspect_ |= result != S_OK;
+  return S_OK;
 }
 
-// Starts every method that reads or changes the content.
+// A failure leaves the same rows suspect, and a repetition finishes the work.
+void SelectionBase::followRows() {
+  if (!ids_ || !ids_->followsRows()) return;
+  const auto unlessDropped = [](auto&& action) {
+    try {
+      action();
+    } catch (const Failure& failure) {
+      if (failure.result != error::TableNotFound) throw;
+    }
+  };
+  if (watch_.counter)
+    unlessDropped([&] {
+      const uint64_t rollbacks = rollbacksOf(*watch_.counter);
+      areAllSuspect_ |= rollbacks != watch_.rollbacks;
+      watch_.rollbacks = rollbacks;
+    });
+  if (areAllSuspect_) {
+    suspects_ = useStore([](IdStore& store) { return readIds(*store.enumerate()); });
+    IdWalk walk;
+    for (int64_t id = 0; walk.next(deleted_, id);) suspects_.push_back(id);
+  }
+  if (suspects_.empty()) return;
+
+  IdSet existing;  // none if the table was dropped
+  unlessDropped([&] { existing = findRows(target_.table, suspects_); });
+  Ids gone, restored;
+  for (const int64_t id : suspects_) {
+    if (!existing.contains(id))
+      gone.push_back(id);
+    else if (deleted_.contains(id))
+      restored.push_back(id);
+  }
+  useStore([&](IdStore& store) {
+    gone = store.find(gone);
+    for (const int64_t id : gone) deleted_.add(id);
+    if (!gone.empty()) store.remove(gone);
+    // A rollback may have restored the ids of a store in the workspace too.
+    IdSet present;
+    for (const int64_t id : store.find(restored)) present.add(id);
+    std::erase_if(restored, [&](int64_t id) { return present.contains(id); });
+    if (!restored.empty()) store.add(restored);
+  });
+  for (const int64_t id : suspects_)
+    if (existing.contains(id)) deleted_.remove(id);
+  suspects_ = Ids();
+  areAllSuspect_ = false;
+}
+
 void SelectionBase::prepare() {
   if (!target_.table) throw Failure(E_UNEXPECTED, u"The selection has not been set up.");
-  dropDeleted();
+  followRows();
+}
+
+HRESULT SelectionBase::Refresh() noexcept {
+  return guard([&] {
+    areAllSuspect_ |= holdsRows();
+    followRows();
+  });
 }
 
 // --- The content ---------------------------------------------------------------------------------
 
 int64_t SelectionBase::storedCount() {
-  return ids_ ? useStore([](IdStore& store) { return store.count(); }) : std::ssize(rows_);
+  return ids_ ? useStore([](IdStore& store) { return store.count(); }) : 0;
 }
 
 HRESULT SelectionBase::get_Count(int64_t* count) noexcept {
   return produce(count, [&] {
-    dropDeleted();
+    followRows();
     return storedCount();
   });
 }
@@ -186,19 +247,19 @@ HRESULT SelectionBase::UpdateCount() noexcept {
 
 HRESULT SelectionBase::requireValidList(int64_t count, const int64_t* oids) const noexcept {
   if (!oids) return E_POINTER;
-  if (rules_.hasNarrowIds || holdsRows_) RETURN_IF_FAILED(requireNarrowCount(count));
+  if (rules_.hasNarrowIds || holdsRows()) RETURN_IF_FAILED(requireNarrowCount(count));
   return rules_.hasNarrowIds ? requireNarrowIds(IdSpan(oids, count)) : S_OK;
 }
 
 HRESULT SelectionBase::Add(int64_t oid) noexcept {
-  if (!holdsRows_) return AddList(1, &oid);
+  if (!holdsRows()) return AddList(1, &oid);
   RETURN_IF_FAILED(requireValidList(1, &oid));
   return guard([&] {
     prepare();
-    if (rows_.contains(oid)) return;
+    if (storeAs<RowList>()->contains(oid)) return;
     Ref<IRow> row;
     failingAsEFail(rules_.rowFailuresAreEFail, [&] { check(target_.table->GetRow(oid, row.out())); });
-    rows_.add(row);
+    ids_->add({&oid, 1});
   });
 }
 
@@ -208,9 +269,13 @@ HRESULT SelectionBase::AddList(int64_t count, const int64_t* oids) noexcept {
   return guard([&] {
     prepare();
     const IdSpan ids(oids, count);
-    if (ids_) return useStore([&](IdStore& store) { store.add(ids); });
-    rows_.addAll(failingAsEFail(rules_.rowFailuresAreEFail,
-                                [&] { return HeldRows::fetch(*target_.table, rows_.missingOf(ids)); }));
+    const auto* const rows = storeAs<RowList>();
+    if (!rows) return useStore([&](IdStore& store) { store.add(ids); });
+    Ids added;
+    std::ranges::copy_if(ids, std::back_inserter(added), [&](int64_t id) { return !rows->contains(id); });
+    const IdSet existing = failingAsEFail(rules_.rowFailuresAreEFail, [&] { return findRows(target_.table, added); });
+    std::erase_if(added, [&](int64_t id) { return !existing.contains(id); });
+    ids_->add(added);
   });
 }
 
@@ -220,15 +285,14 @@ HRESULT SelectionBase::RemoveList(int64_t count, const int64_t* oids) noexcept {
   return guard([&] {
     prepare();
     const IdSpan ids(oids, count);
-    if (ids_) return useStore([&](IdStore& store) { store.remove(ids); });
-    rows_.remove(ids);
+    useStore([&](IdStore& store) { store.remove(ids); });
+    for (const int64_t id : ids) deleted_.remove(id);
   });
 }
 
 Ref<IEnumIDs> SelectionBase::enumerate() {
   prepare();
-  if (ids_) return useStore([](IdStore& store) { return store.enumerate(); });
-  return enumerateList([ids = rows_.ids()] { return ids; });
+  return useStore([](IdStore& store) { return store.enumerate(); });
 }
 
 HRESULT SelectionBase::get_IDs(IEnumIDs** oids) noexcept {
@@ -243,38 +307,33 @@ HRESULT SelectionBase::get_IDs64(IEnumIDs64** oids) noexcept {
 
 HRESULT SelectionBase::GetRow(int64_t position, IRow** row) noexcept {
   RETURN_IF_FAILED(clearOut(row));
-  return position >= 0 && position < std::ssize(rows_) ? answer(row, rows_.rows()[position]) : E_FAIL;
+  const auto* const rows = storeAs<RowList>();
+  if (!rows || position < 0 || position >= std::ssize(rows->ids())) return E_FAIL;
+  return target_.table->GetRow(rows->ids()[position], row);
 }
 
 HRESULT SelectionBase::AddRow(IRow* row) noexcept {
-  if (!holdsRows_) return E_FAIL;
+  if (!holdsRows()) return E_FAIL;
   if (!row) return E_POINTER;
   return guard([&] {
     prepare();
-    rows_.add(row);
+    const int64_t id = objectIdOf(*row);
+    ids_->add({&id, 1});
   });
 }
 
 HRESULT SelectionBase::ContainsRow(IRow* row, VARIANT_BOOL* contains) noexcept {
   RETURN_IF_FAILED(clearOut(contains));
   if (!row) return E_POINTER;
-  if (!holdsRows_) return E_FAIL;
-  return produce(contains, [&] { return rows_.contains(objectIdOf(*row)); });
+  if (!holdsRows()) return E_FAIL;
+  return produce(contains, [&] { return storeAs<RowList>()->contains(objectIdOf(*row)); });
 }
 
-HRESULT SelectionBase::Refresh() noexcept {
-  return guard([&] {
-    dropDeleted();
-    if (!rows_.size()) return;
-    const RowRequest request{target_.table, copyOfFilter(nullptr), VARIANT_FALSE};
-    rows_ = failingAsEFail(rules_.rowFailuresAreEFail,
-                           [&] { return HeldRows::readFrom(*searchIds(request, *idSetOf(rows_.ids()))); });
-  });
-}
+void SelectionBase::renewStore() { ids_ = storeWith(target_, readIds(*enumerate())); }
 
 void SelectionBase::convertToIds() {
   prepare();
-  if (holdsRows_) install(target_, storeWith(target_, rows_.ids()), {});
+  if (holdsRows()) renewStore();
 }
 
 HRESULT SelectionBase::ConvertToIDs() noexcept {
@@ -286,18 +345,6 @@ HRESULT SelectionBase::ConvertToIDs() noexcept {
 Ref<ICursor> SelectionBase::search(IQueryFilter* filter, VARIANT_BOOL recycling, Access access) {
   prepare();
   const RowRequest request{target_.table, copyOfFilter(filter), recycling, access};
-  if (holdsRows_) {
-    // A projected row is a copy, so updating it would leave the held row out of date.
-    const FilterUse use(*request.filter);
-    const bool needsTable = use.testsAttributes() || use.hasIdSet || use.spansResult || use.shiftsTimes ||
-                            (use.projects && access != Access::Read);
-    if (!needsTable)
-      return searchHeldRows(request, rows_.rows(), [this, owner = Ref<ISelectionSet>(this)](int64_t id) {
-        dropDeleted();
-        return !holdsRows_ || rows_.contains(id);
-      });
-    failingAsEFail(rules_.rowFailuresAreEFail, [&] { convertToIds(); });
-  }
   return useStore([&](IdStore& store) { return store.search(request); });
 }
 
@@ -322,67 +369,50 @@ HRESULT SelectionBase::UpdateInternal(IQueryFilter* filter, VARIANT_BOOL recycli
 HRESULT SelectionBase::Select(IQueryFilter* filter, vornSelectionType type, vornSelectionOption option,
                               IWorkspace* container, ISelectionSet** selection) noexcept {
   return produce(selection, [&]() -> Ref<ISelectionSet> {
-    convertToIds();
+    prepare();
     const Target target{target_.table, container};
     const RowRequest request{target.table, copyOfFilter(filter)};
     const bool wantsIds = type == vornSelectionTypeIDs || type == vornSelectionTypeRowsOrIDs;
-    std::shared_ptr<IdStore> store;
-    if (wantsIds && option == vornSelectionOptionAll && !FilterUse(*request.filter).restrictsRows())
-      store = ids_->copy();
-    if (!store) {
+    const bool canCopy =
+        wantsIds && option == vornSelectionOptionAll && !container && !FilterUse(*request.filter).restrictsRows();
+    const Ref<SelectionBase> result = newSelection();
+    result->setUp(target, [&] {
+      if (auto copy = canCopy ? ids_->copy() : nullptr) return copy;
       Ids ids;
       if (option == vornSelectionOptionAll || option == vornSelectionOptionFirst) {
         fetchOnlyIds(request);
         ids = useStore([&](IdStore& own) { return readIds(*own.search(request), option); });
       }
-      store = storeWith(target, ids);
-    }
-    const Ref<SelectionBase> result = newSelection();
-    result->setUpWithIds(target, std::move(store));
+      return result->storeWith(target, ids);
+    });
     return result;
   });
-}
-
-Ref<ISelectionSet> SelectionBase::combineRows(vornSetOperation operation, ISelectionSetImpl& other,
-                                              int64_t otherCount) {
-  requireKnownOperation(operation);
-  HeldRows otherRows;
-  for (int64_t i = 0; i < otherCount; ++i) {
-    Ref<IRow> row;
-    check(other.GetRow(i, row.out()));
-    otherRows.add(row);
-  }
-  const Ref<SelectionBase> result = newSelection();
-  result->setUpWithRows(target_, rows_.combined(operation, otherRows));
-  return result;
-}
-
-Ref<ISelectionSet> SelectionBase::combineIds(vornSetOperation operation, ISelectionSetImpl& other) {
-  failingAsEFail(rules_.rowFailuresAreEFail, [&] {
-    convertToIds();
-    check(other.ConvertToIDs());
-  });
-  requireKnownOperation(operation);
-  const Ref<SelectionBase> result = newSelection();
-  result->install(target_, useStore([&](IdStore& store) { return store.combined(operation, other); }), {});
-  if (rules_.combinedIdsFollowEvents) result->connectEvents();
-  return result;
 }
 
 HRESULT SelectionBase::Combine(ISelectionSet* other, vornSetOperation operation, ISelectionSet** result) noexcept {
   if (result) *result = nullptr;
   if (!other) return rules_.nullOperand;
-  return produce(result, [&] {
+  return produce(result, [&]() -> Ref<ISelectionSet> {
     prepare();
-    const bool bothHoldRows = operandHoldsRows(*other) && holdsRows_;
-    const auto operand = query<ISelectionSetImpl>(other);
+    // The ObjectIDs of a joined table are those of its source table.
+    const auto joined = query<IRelQueryTableSelectionSet>(other);
+    const Ref<ISelectionSet> rows =
+        joined ? ask(*joined, &IRelQueryTableSelectionSet::get_SourceSelectionSet) : Ref<ISelectionSet>(other);
+    if (!rows) throw Failure(E_FAIL);
+    const bool bothHoldRows = operandHoldsRows(*rows) && holdsRows();
+    const auto operand = query<ISelectionSetImpl>(rows);
     if (!operand) throw Failure(E_NOINTERFACE);
-    if (bothHoldRows) {
-      const int64_t otherCount = ask(*other, &ISelectionSet::get_Count);
-      if (rows_.size() + otherCount < kRowLimit)
-        return failingAsEFail(rules_.rowFailuresAreEFail, [&] { return combineRows(operation, *operand, otherCount); });
+    if (!sameObject(ask(*rows, &ISelectionSet::get_Target).get(), target_.table.get()))
+      throw Failure(E_FAIL, u"The selections belong to different tables.");
+    if (!bothHoldRows || storedCount() + ask(*rows, &ISelectionSet::get_Count) >= kRowLimit) {
+      convertToIds();
+      check(operand->ConvertToIDs());
     }
-    return combineIds(operation, *operand);
+    requireKnownOperation(operation);
+    const Ref<SelectionBase> combined = newSelection();
+    combined->setUp(target_,
+                    [&] { return useStore([&](IdStore& store) { return store.combined(operation, *operand); }); });
+    return combined;
   });
 }
 

@@ -1,36 +1,36 @@
-// What the three selection classes share: row mode, deletions, events, set-up, Combine and Select. Each class
+// What the three selection classes share: row mode, deleted rows, events, set-up, Combine and Select. Each class
 // supplies the store for its ids, and a table of the rules in which it differs.
 //
-//   Not set up  no target                 a set-up method -> Row mode or Id mode
-//   Row mode    rows_ holds the content   convertToIds -> Id mode
-//   Id mode     ids_ holds the content
+//   Not set up  no target                     a set-up method -> Row mode or Id mode
+//   Row mode    a RowList holds the ids       convertToIds -> Id mode
+//   Id mode     the class's own store does
 //
-// A set-up builds the new content first and installs it last, so a failure changes nothing.
+// Rows are always read from the table, so no mode can return outdated ones.
 #pragma once
 
+#include <functional>
 #include <memory>
 
 #include <vorn/events.h>
 #include <vorn/row_changes.h>
 #include <vorn/selections.h>
 #include <vorn/workspace.h>
+#include <vorn/write_counts.h>
 
 #include "framework/events/event_link.h"
 #include "platform/answer.h"
 #include "platform/component.h"
-#include "query/selections/held_rows.h"
 #include "query/selections/id_store.h"
 
 namespace vorn::selections {
 
 struct SelectionRules {
   HRESULT nullOperand = E_POINTER;     // the result of Combine without another selection
-  bool rowFailuresAreEFail = false;    // when rows are fetched for row mode, or converted to ids on the way
+  bool rowFailuresAreEFail = false;    // when rows are added in row mode
   bool storeFailuresAreEFail = false;  // when the id store is read, written or searched
   bool hasNarrowIds = false;           // refuses ids beyond 32 bits in both modes
   bool prefersRows = false;            // vornSelectionTypeRowsOrIDs gives row mode for few rows
-  bool setUpKeepsRows = false;         // a second set-up of row mode on the same table adds to the held rows
-  bool combinedIdsFollowEvents = false;
+  bool setUpKeepsRows = false;         // a second set-up of row mode on the same table adds to the selected rows
 };
 
 // The table whose rows are selected, and the workspace that the caller offered for storing ids.
@@ -83,20 +83,20 @@ class SelectionBase
   HRESULT get_Storage(IWorkspace** workspace) noexcept override { return clearOut(workspace); }
   HRESULT get_SelectionID(int32_t* id) noexcept override;
   HRESULT UpdateInternal(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept override;
-  HRESULT get_InMemory(VARIANT_BOOL* inRowMode) noexcept override { return answer(inRowMode, holdsRows_); }
+  HRESULT get_InMemory(VARIANT_BOOL* inRowMode) noexcept override { return answer(inRowMode, holdsRows()); }
 
   HRESULT OnCreate(IObject*) noexcept override { return S_OK; }
   HRESULT OnDelete(IObject* object) noexcept override;
   HRESULT OnChange(IObject*) noexcept override { return S_OK; }
   HRESULT OnRowsDeleted(int64_t count, const int64_t* ids) noexcept override;
 
-  HRESULT OnStartEditing(VARIANT_BOOL) noexcept override { return holdsRows_ ? Refresh() : S_OK; }
-  HRESULT OnStopEditing(VARIANT_BOOL) noexcept override { return holdsRows_ ? Refresh() : S_OK; }
+  HRESULT OnStartEditing(VARIANT_BOOL) noexcept override { return onEditsEnded(); }
+  HRESULT OnStopEditing(VARIANT_BOOL) noexcept override { return onEditsEnded(); }
   HRESULT OnStartEditOperation() noexcept override { return S_OK; }
   HRESULT OnStopEditOperation() noexcept override { return S_OK; }
-  HRESULT OnAbortEditOperation() noexcept override { return S_OK; }
-  HRESULT OnUndoEditOperation() noexcept override;
-  HRESULT OnRedoEditOperation() noexcept override { return S_OK; }
+  HRESULT OnAbortEditOperation() noexcept override { return onEditsEnded(); }
+  HRESULT OnUndoEditOperation() noexcept override { return onUndoOrRedo(); }
+  HRESULT OnRedoEditOperation() noexcept override { return onUndoOrRedo(); }
 
  protected:
   explicit SelectionBase(const SelectionRules& rules) noexcept : rules_(rules) {}
@@ -108,47 +108,58 @@ class SelectionBase
   // Returns whether the other operand of Combine is in row mode. Throws if it is of the wrong class.
   virtual bool operandHoldsRows(ISelectionSet& other) const = 0;
 
-  bool holdsRows() const noexcept { return holdsRows_; }
-  // Returns null in row mode and before a set-up, and if the store is not a Store.
+  bool holdsRows() const noexcept { return storeAs<RowList>() != nullptr; }
+  // Returns null before a set-up, and if the store is not a Store.
   template <class Store>
   Store* storeAs() const noexcept {
     return dynamic_cast<Store*>(ids_.get());
   }
-  void setUpWithIds(Target target, std::shared_ptr<IdStore> ids);
-  void dropDeleted();
+  // Connects the events before `makeStore` is called, so that nothing can fail once the ids are stored.
+  void setUp(Target target, const std::function<std::shared_ptr<IdStore>()>& makeStore);
+  // Starts every method that reads or changes the content.
+  void prepare();
+  void followRows();
   void convertToIds();
+  // Copies the ids to a store from newStore.
+  void renewStore();
   // Applies to the current store and to every later one.
   void persist() noexcept;
   bool isPersistent() const noexcept { return isPersistent_; }
 
  private:
-  static constexpr size_t kRowLimit = 100;
+  static constexpr int64_t kRowLimit = 100;
 
-  void install(Target target, std::shared_ptr<IdStore> ids, HeldRows rows) noexcept;
-  void setUpWithRows(Target target, HeldRows rows);
-  void connectEvents();
-  HeldRows rowsKeptBySetUp(ITable* table);
+  // What reports the changes of the target's rows.
+  struct RowWatch {
+    EventLink tableEvents, editEvents;
+    Ref<ITableWriteCounts> counter;  // may be null
+    uint64_t rollbacks = 0;          // the rollbacks that are accounted for
+  };
+
+  RowWatch watchRows(ITable* table);
+  static uint64_t rollbacksOf(ITableWriteCounts& counter);
+  HRESULT onEditsEnded() noexcept;
+  HRESULT onUndoOrRedo() noexcept;
+  Ids rowsKeptBySetUp(ITable* table);
   std::shared_ptr<IdStore> storeWith(const Target& target, IdSpan ids) const;
-  void prepare();
   HRESULT requireValidList(int64_t count, const int64_t* oids) const noexcept;
   template <class Action>
   decltype(auto) useStore(Action&& action);
   int64_t storedCount();
   Ref<IEnumIDs> enumerate();
   Ref<ICursor> search(IQueryFilter* filter, VARIANT_BOOL recycling, Access access);
-  Ref<ISelectionSet> combineRows(vornSetOperation operation, ISelectionSetImpl& other, int64_t otherCount);
-  Ref<ISelectionSet> combineIds(vornSetOperation operation, ISelectionSetImpl& other);
 
   const SelectionRules& rules_;
   Target target_;
-  bool holdsRows_ = false;
+  RowWatch watch_;
   bool isPersistent_ = false;
-  HeldRows rows_;                 // empty in id mode
-  std::shared_ptr<IdStore> ids_;  // null in row mode
-  // Deletions wait here until the selection is next used, because a store may not write to the workspace while the
-  // table is deleting rows.
-  Ids deleted_;
-  EventLink tableEvents_, editEvents_;
+  std::shared_ptr<IdStore> ids_;  // null before a set-up
+  // The rows that may have been deleted or restored since the store was last compared with the table. They are compared
+  // when the selection is next used, because a store may not write to the workspace while the table is changing.
+  Ids suspects_;
+  bool areAllSuspect_ = false;  // the selected and the deleted ones
+  // The rows that were deleted while they were selected. If one is restored, it is selected again.
+  IdSet deleted_;
 };
 
 }  // namespace vorn::selections

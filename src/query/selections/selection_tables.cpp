@@ -111,8 +111,15 @@ void requireTablesAllowed(IWorkspace* workspace) {
     throw Failure(E_FAIL, u"The workspace does not allow selections in tables.");
 }
 
-Ref<IQueryFilter> filterForSelection(int32_t id) {
-  return newFilterForChange({}, toUtf16(fmt::format("SelectionID = {}", id)));
+Ref<IQueryFilter> filterForSelection(int32_t id, std::string_view condition) {
+  return newFilterForChange({}, toUtf16(fmt::format("SelectionID = {}{}", id, condition)));
+}
+
+Ref<ICursor> openInsert(ITable& table, VARIANT_BOOL buffered) {
+  Ref<ICursor> cursor;
+  const auto stored = query<IStoredClassImpl>(&table);
+  check(stored ? stored->CreateInsertCursor(buffered, cursor.out()) : table.Insert(buffered, cursor.out()));
+  return cursor;
 }
 
 SelectionTables SelectionTables::open(IWorkspace* workspace) {
@@ -125,9 +132,13 @@ SelectionTables SelectionTables::open(IWorkspace* workspace) {
 SelectionTables SelectionTables::openOrCreate(IWorkspace* workspace) {
   const auto access = tableAccessOf(workspace);
   requireTablesAllowed(workspace);
-  SelectionTables tables{workspace, findTable(*access, kSelections), findTable(*access, kSelectedObjects)};
+  const auto find = [&] {
+    return SelectionTables{workspace, findTable(*access, kSelections), findTable(*access, kSelectedObjects)};
+  };
+  SelectionTables tables = find();
   if (tables.selections && tables.selectedObjects) return tables;
   OwnTransaction transaction(workspace);
+  tables = find();
   if (!tables.selections) tables.selections = createTable(*access, kSelections);
   if (!tables.selectedObjects) tables.selectedObjects = createSelectedObjects(*access);
   transaction.commit();
@@ -155,8 +166,7 @@ int32_t SelectionTables::addSelection(ITable& target) const {
   const Variant name(ask(*dataset, &IDataset::get_Name));
   const Ref<IRowBuffer> buffer = ask(*selections, &ITable::CreateRowBuffer);
   check(buffer->put_Value(kTargetNameColumn, &name));
-  Ref<ICursor> cursor;
-  check(selections->Insert(VARIANT_FALSE, cursor.out()));
+  const Ref<ICursor> cursor = openInsert(*selections, VARIANT_FALSE);
   Variant inserted;
   check(cursor->InsertRow(buffer.get(), inserted.out()));
   const auto id = wholeNumberOf(inserted);

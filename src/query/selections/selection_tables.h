@@ -22,7 +22,7 @@ struct SelectionTables {
 
   // Throws if a table is missing, or if a table of that name has other fields.
   static SelectionTables open(IWorkspace* workspace);
-  // Like open, but creates the missing tables.
+  // Like open, but creates the missing tables, unless another client has created them in the meantime.
   static SelectionTables openOrCreate(IWorkspace* workspace);
   // Chooses the target's own workspace if that can store selections, and otherwise `container`.
   static SelectionTables place(ITable& target, IWorkspace* container);
@@ -36,7 +36,9 @@ struct SelectionTables {
 
 // Throws if the workspace reports that selections may not use tables.
 void requireTablesAllowed(IWorkspace* workspace);
-// Matches the rows of one selection in either table.
-Ref<IQueryFilter> filterForSelection(int32_t id);
+// Opens a cursor for either table. An edit session does not record what it inserts.
+Ref<ICursor> openInsert(ITable& table, VARIANT_BOOL buffered);
+// Matches the rows of one selection in either table. A further condition starts with " AND ".
+Ref<IQueryFilter> filterForSelection(int32_t id, std::string_view condition = {});
 
 }  // namespace vorn::selections

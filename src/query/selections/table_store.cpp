@@ -21,7 +21,7 @@ namespace vorn::selections {
 namespace {
 
 constexpr int32_t kSelectionIdColumn = 0, kObjectIdColumn = 1;
-constexpr size_t kIdsPerDelete = 1000;
+constexpr size_t kIdsPerStatement = 1000;
 constexpr size_t kIdsPerSearchAcross = 40;
 
 // The statements that fill the empty selection `result` with a combination of two others.
@@ -73,10 +73,9 @@ TableStore::TableStore(SelectionTables tables, Ref<ITable> target, int32_t id) n
 TableStore::~TableStore() {
   try {
     if (isPersistent_ || !exists()) return;
-    const Ref<IQueryFilter> own = filterForSelection(id_);
     OwnTransaction transaction(workspace().get());
-    check(tables_.selectedObjects->DeleteSearchedRows(own.get()));
-    check(tables_.selections->DeleteSearchedRows(own.get()));
+    for (const char* table : {"SelectedObjects", "Selections"})
+      execute(fmt::format("DELETE FROM {} WHERE SelectionID = {}", table, id_));
     transaction.commit();
   } catch (...) {
   }
@@ -117,8 +116,7 @@ void TableStore::add(IdSpan ids) {
   renewIfGone();
   OwnTransaction transaction(workspace().get());
   const Ref<IRowBuffer> buffer = ask(*tables_.selectedObjects, &ITable::CreateRowBuffer);
-  Ref<ICursor> cursor;
-  check(tables_.selectedObjects->Insert(VARIANT_TRUE, cursor.out()));
+  const Ref<ICursor> cursor = openInsert(*tables_.selectedObjects, VARIANT_TRUE);
   const Variant selection(id_);
   check(buffer->put_Value(kSelectionIdColumn, &selection));
   for (const int64_t id : ids) {
@@ -134,7 +132,7 @@ void TableStore::remove(IdSpan ids) {
   if (!exists()) return;
   OwnTransaction transaction(workspace().get());
   while (!ids.empty()) {
-    const IdSpan batch = ids.last(std::min(ids.size(), kIdsPerDelete));
+    const IdSpan batch = ids.last(std::min(ids.size(), kIdsPerStatement));
     execute(fmt::format("DELETE FROM SelectedObjects WHERE SelectionID = {} AND ObjectID IN ({})", id_,
                         fmt::join(batch, ",")));
     ids = ids.first(ids.size() - batch.size());
@@ -142,23 +140,20 @@ void TableStore::remove(IdSpan ids) {
   transaction.commit();
 }
 
-// A rollback may have restored some of the rows since their deletion was reported.
-void TableStore::dropDeleted(IdSpan ids) {
-  const Ref<IFIDSet> gone = idSetOf(ids);
-  try {
-    const RowRequest request{target_, copyOfFilter(nullptr)};
-    fetchOnlyIds(request);
-    for (const int64_t id : readIds(*searchIds(request, *gone))) check(gone->Delete(id));
-  } catch (const Failure& failure) {
-    if (failure.result != error::TableNotFound) throw;  // the rows are gone with their table
+Ids TableStore::find(IdSpan ids) {
+  Ids found;
+  for (; !ids.empty(); ids = ids.subspan(std::min(ids.size(), kIdsPerStatement))) {
+    const IdSpan batch = ids.first(std::min(ids.size(), kIdsPerStatement));
+    const Ids some = read(fmt::format(" AND ObjectID IN ({})", fmt::join(batch, ",")));
+    found.insert(found.end(), some.begin(), some.end());
   }
-  remove(readIds(*ask(*gone, &IFIDSet::get_IDs)));
+  return found;
 }
 
-Ids TableStore::readAll() {
+Ids TableStore::read(std::string_view condition) {
   Ids ids;
   if (!exists()) return ids;
-  const Ref<IQueryFilter> filter = filterForSelection(id_);
+  const Ref<IQueryFilter> filter = filterForSelection(id_, condition);
   check(filter->put_SubFields(BString(kObjectIdField)));
   const Ref<ICursor> cursor = searchTable({tables_.selectedObjects, filter});
   int32_t column = -1;
@@ -172,7 +167,7 @@ Ids TableStore::readAll() {
 }
 
 Ref<IEnumIDs> TableStore::enumerate() {
-  return enumerateList([this, owner = shared_from_this()] { return failingAsEFail(true, [&] { return readAll(); }); });
+  return enumerateList([this, owner = shared_from_this()] { return failingAsEFail(true, [&] { return read(); }); });
 }
 
 // The database joins the target with the stored ids if it holds both. Otherwise the ids are read and passed to the
@@ -180,7 +175,7 @@ Ref<IEnumIDs> TableStore::enumerate() {
 Ref<ICursor> TableStore::search(const RowRequest& request) {
   const bool canJoin = !query<IVirtualTable>(target_) &&
                        sameObject(workspaceOfTable(target_.get()).get(), workspace().get()) && exists();
-  if (!canJoin) return searchIds(request, *idSetOf(readAll()), {.size = kIdsPerSearchAcross, .failsAsEFail = true});
+  if (!canJoin) return searchIds(request, *idSetOf(read()), {.size = kIdsPerSearchAcross, .failsAsEFail = true});
   std::u16string condition;
   if (usesSpatialIndex(*request.filter)) {
     // The plus sign makes the database look up each row that the spatial index finds. It would otherwise read all
@@ -196,12 +191,18 @@ Ref<ICursor> TableStore::search(const RowRequest& request) {
 }
 
 std::shared_ptr<IdStore> TableStore::combined(vornSetOperation operation, ISelectionSetImpl& other) {
-  if (!sameObject(ask(other, &ISelectionSetImpl::get_Storage).get(), workspace().get()))
+  const Ref<IWorkspace> storage = ask(other, &ISelectionSetImpl::get_Storage);
+  if (storage && !sameObject(storage.get(), workspace().get()))
     throw Failure(E_FAIL, u"The selections are not stored in the same workspace.");
-  const int32_t first = selectionId(), second = ask(other, &ISelectionSetImpl::get_SelectionID);
+  const int32_t first = selectionId(), second = storage ? ask(other, &ISelectionSetImpl::get_SelectionID) : -1;
   OwnTransaction transaction(workspace().get());  // first, so that a failure also removes the new selection's row
   const auto result = std::make_shared<TableStore>(tables_, target_);
-  for (const std::string& statement : combiningStatements(operation, result->id_, first, second)) execute(statement);
+  if (storage) {
+    for (const std::string& statement : combiningStatements(operation, result->id_, first, second)) execute(statement);
+  } else {
+    const auto own = query<IFIDSetOperator>(idSetOf(read()));
+    result->add(readIds(*applySetOperation(operation, *own, idSetOf(idsOf(other)).get())));
+  }
   transaction.commit();
   return result;
 }

@@ -29,7 +29,7 @@ class TableStore final : public IdStore {
   int64_t count() override;
   void add(IdSpan ids) override;
   void remove(IdSpan ids) override;
-  void dropDeleted(IdSpan ids) override;
+  Ids find(IdSpan ids) override;
   Ref<IEnumIDs> enumerate() override;
   Ref<ICursor> search(const RowRequest& request) override;
   std::shared_ptr<IdStore> combined(vornSetOperation operation, ISelectionSetImpl& other) override;
@@ -38,7 +38,7 @@ class TableStore final : public IdStore {
  private:
   bool exists() const { return tables_.hasSelection(id_); }
   void renewIfGone();
-  Ids readAll();
+  Ids read(std::string_view condition = {});
   void execute(std::string_view statement);
 
   SelectionTables tables_;
