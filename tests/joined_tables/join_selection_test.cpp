@@ -1,4 +1,6 @@
 // Selections of joined tables.
+#include <vorn/table_sort.h>
+
 #include "joined_tables/joins.h"
 #include "joins/table/selection_setup.h"
 
@@ -66,6 +68,21 @@ TEST_P(JoinSelection, NarrowsAndCombines) {
   EXPECT_EQ(found(combine(tall)), (Ids{1, 2, 4}));
   EXPECT_EQ(ask(*combine(tall), &ISelectionSet::get_Target), joined);
   EXPECT_EQ(ask(*combine(select(trees, where(u"Height = 30"))), &ISelectionSet::get_Target), trees);
+}
+
+TEST_P(JoinSelection, SortedRowsSkipThoseDeletedMeanwhile) {
+  const auto sort = create<ITableSort>(CLSID_TableSort);
+  check(sort->putref_Table(joined.get()));
+  check(sort->put_Fields(BString(u"Trees.Height")));
+  check(query<ITableSortImpl>(sort)->put_AllowDatabaseSort(VARIANT_FALSE));
+  check(sort->Sort(nullptr));
+  int64_t second = 0, third = 0;
+  check(sort->get_IDByIndex(1, &second));
+  check(sort->get_IDByIndex(2, &third));
+  const auto rows = ask(*sort, &ITableSort::get_Rows);
+  EXPECT_TRUE(next(rows));
+  check(getRow(trees, second)->Delete());
+  EXPECT_EQ(oidsOf(rows), Ids{third});
 }
 
 TEST_P(JoinSelection, KeepsOnlyIdsOfManyRows) {

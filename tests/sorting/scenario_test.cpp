@@ -57,10 +57,7 @@ void work(const std::string& path, const Forest& forest) {
     const auto few = select(u"Height BETWEEN 2981 AND 3020"), many = select(u"Height <= 3000");
     EXPECT_EQ(countOf(few), 40);
     EXPECT_EQ(countOf(many), 3000);
-    if (forest.selectionClass == CLSID_Selection) {
-      EXPECT_TRUE(holdsRows(few));
-      EXPECT_EQ(count(openTable(workspace, u"SelectedObjects")), 3000);
-    }
+    EXPECT_EQ(holdsRows(few), forest.selectionClass == CLSID_Selection);
     EXPECT_FALSE(holdsRows(many));
 
     EXPECT_EQ(sorted(idsOf(combine(many, vornSetUnion, few))), range(1, 3020));
@@ -109,8 +106,12 @@ void work(const std::string& path, const Forest& forest) {
                 std::accumulate(kept.begin(), kept.end(), growth * std::ssize(kept)));
     }
 
-    ASSERT_EQ(stand->MakePersistent(), forest.selectionClass == CLSID_Selection ? S_OK : E_NOTIMPL);
-    if (forest.selectionClass != CLSID_Selection) return;
+    Ref<ITable> none;
+    EXPECT_EQ(query<IWorkspaceOpen>(workspace)->OpenTable(BString(u"Selections"), none.out()), error::TableNotFound);
+    ASSERT_EQ(stand->MakePersistent(), forest.selectionClass != CLSID_Selection ? E_NOTIMPL
+                                       : forest.isWritable                      ? S_OK
+                                                                                : E_FAIL);
+    if (forest.selectionClass != CLSID_Selection || !forest.isWritable) return;
     selectionId = selectionIdOf(stand);
   }
   const auto workspace = openWorkspace(path);
@@ -124,7 +125,7 @@ TEST(ForestScenarioTest, RunsOnALocalAReadOnlyAndAFolderWorkspace) {
   const Folder folder;
   const OtherProcess reader([&](int) {
     if (geteuid() == 0 && setuid(65534) != 0) return E_FAIL;  // file permissions do not apply to root
-    return guard([&] { work(folder.file("archive.db"), {CLSID_LocalWorkspaceFactory, CLSID_FIDSetSelection, false}); });
+    return guard([&] { work(folder.file("archive.db"), {CLSID_LocalWorkspaceFactory, CLSID_Selection, false}); });
   });
   plantForest(folder.file(), CLSID_LocalWorkspaceFactory);
   std::filesystem::copy_file(folder.file(), folder.file("archive.db"));

@@ -5,6 +5,7 @@
 #include <vorn/progress.h>
 #include <vorn/workspace_dialect.h>
 
+#include "core/schema/field_lookup.h"
 #include "framework/events/event_log.h"
 #include "framework/text/text.h"
 #include "platform/system/locale.h"
@@ -504,6 +505,31 @@ TEST_F(TableSortTest, TheSortedCursorFetchesInBatchesAndSkipsDeletedRows) {
   EXPECT_EQ(rows->DeleteRow(), error::CursorOperationNotSupported);
   EXPECT_EQ(oidsOf(rowsOf(byArray)), expected);
   EXPECT_EQ(limited->arrayFetches, 4);
+}
+
+TEST_F(TableSortTest, SortedRowsAreCurrentWhenTheyAreReturned) {
+  plant(300);
+  const auto sort = highestFirst(trees, Memory);
+  ASSERT_EQ(sort->Sort(nullptr), S_OK) << lastError();
+  const auto rows = rowsOf(sort);
+  EXPECT_EQ(oidOf(next(rows)), 300);
+  ASSERT_EQ(trees->DeleteSearchedRows(among({299, 297}).get()), S_OK);
+  ASSERT_EQ(workspace->ExecuteSQL(BString(u"UPDATE Trees SET Kind = 77")), S_OK);
+  const auto second = next(rows);
+  EXPECT_EQ(oidOf(second), 298);
+  EXPECT_EQ(valueOf(second, kKind).lVal, 77);
+  EXPECT_EQ(oidsOf(rows), countdown(296));
+}
+
+TEST_F(TableSortTest, SortedRowsCanBeReadAfterAFieldWasDeleted) {
+  plant(200);
+  for (const Place place : {Database, Memory}) {
+    const auto sort = highestFirst(trees, place);
+    ASSERT_EQ(sort->Sort(nullptr), S_OK);
+    const auto field = place == Database ? u"Kind" : u"Note";
+    ASSERT_EQ(trees->DeleteField(fieldNamed(*ask(*trees, &ITable::get_Fields), field).get()), S_OK) << lastError();
+    EXPECT_EQ(oidsOf(rowsOf(sort)), countdown(200));
+  }
 }
 
 TEST_F(TableSortTest, AnEmptyResultStillHasFields) {

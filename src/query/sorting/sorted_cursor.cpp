@@ -3,18 +3,22 @@
 #include <algorithm>
 #include <unordered_map>
 
+#include <vorn/write_counts.h>
+
 #include "core/sql/sql.h"
 #include "core/tables/cursor_util.h"
 #include "core/tables/cursors.h"
 #include "core/tables/id_list_limit.h"
 #include "core/tables/search_series.h"
 #include "core/tables/searches.h"
+#include "joins/table/base_tables.h"
 #include "platform/values/variant.h"
 
 namespace vorn::sorting {
 namespace {
 
-// A search returns a batch in the table's own order, so its rows wait in a map until their turn.
+// A search returns a batch in the table's own order, so its rows wait in a map until their turn. If the table is
+// written meanwhile, they are read again.
 class SortedCursor final : public Implements<SortedCursor, ReadingCursor, When<FeatureCursor>> {
  public:
   static constexpr ClassInfo about{.name = u"SortedCursor"};
@@ -30,6 +34,8 @@ class SortedCursor final : public Implements<SortedCursor, ReadingCursor, When<F
     // A batch is found by its ids. Reading the whole FID set or the spatial index for each one would be quadratic.
     if (const auto ids = query<IQueryFilterFIDSet>(filter_)) check(ids->putref_FIDSet(nullptr));
     if (const auto spatial = query<ISpatialFilter>(filter_)) check(spatial->put_SearchOrder(vornSearchOrderAttribute));
+    for (const Ref<ITable>& base : joins::baseTablesOf(table_))
+      if (auto counter = query<ITableWriteCounts>(base)) counters_.push_back(std::move(counter));
   }
 
   // Both of these also implement IFeatureCursor's methods of the same name.
@@ -44,6 +50,12 @@ class SortedCursor final : public Implements<SortedCursor, ReadingCursor, When<F
 
   Ref<IRow> nextRow() {
     while (position_ < count_) {
+      if (!waiting_.empty() && writes() != writesBefore_) {
+        waiting_.clear();
+        fields_ = nullptr;
+        nextToFetch_ = position_;
+        idsPerBatch_ = 1;  // the caller may be writing each row
+      }
       if (waiting_.empty()) fetch();
       if (waiting_.empty()) break;
       auto found = waiting_.extract(idAt(position_));
@@ -55,14 +67,23 @@ class SortedCursor final : public Implements<SortedCursor, ReadingCursor, When<F
   }
 
  private:
-  static constexpr int32_t kIdsPerBatch = 100;
-  static constexpr size_t kLeastRowsAhead = 50;
+  static constexpr int32_t kMostIdsPerBatch = 100;
   using Rows = std::unordered_map<int64_t, Ref<IRow>>;
 
   int64_t idAt(int32_t index) const {
     int64_t oid = -1;
     check(sort_->get_IDByIndex(index, &oid));
     return oid;
+  }
+
+  // Changes with every write to the tables from which the rows come, if they count their writes.
+  uint64_t writes() const {
+    uint64_t sum = 0;
+    for (const auto& counter : counters_) {
+      const TableWriteCounts counts = ask(*counter, &ITableWriteCounts::get_WriteCounts);
+      sum += counts.rows + counts.rollbacks + counts.others;
+    }
+    return sum;
   }
 
   Ref<IFields> fetchedFields() {
@@ -73,13 +94,14 @@ class SortedCursor final : public Implements<SortedCursor, ReadingCursor, When<F
   // Reads batches until enough rows are waiting. A failure changes nothing, so the next call reads the same batches.
   void fetch() {
     const bool byArray = GetWorkspaceIdListLimit(table_.get()) != kNoIdListLimit;
+    const uint64_t writesBefore = writes();
     Rows rows;
     int32_t next = nextToFetch_;
     Ref<IFields> fields = fields_;
     SearchSeries batches([&]() -> Ref<ICursor> {
-      if (rows.size() >= kLeastRowsAhead || (next == count_ && fields)) return nullptr;
+      if (std::ssize(rows) >= (idsPerBatch_ + 1) / 2 || (next == count_ && fields)) return nullptr;
       std::vector<int64_t> oids;
-      while (next < count_ && std::ssize(oids) < kIdsPerBatch) oids.push_back(idAt(next++));
+      while (next < count_ && std::ssize(oids) < idsPerBatch_) oids.push_back(idAt(next++));
       const auto batch = byArray && !oids.empty() ? getRows(oids) : searchRows(oids);
       if (batch && !fields) fields = ask(*batch, &ICursor::get_Fields);
       if (!batch || !fields) throw Failure(E_FAIL);
@@ -90,6 +112,8 @@ class SortedCursor final : public Implements<SortedCursor, ReadingCursor, When<F
     waiting_ = std::move(rows);
     nextToFetch_ = next;
     fields_ = std::move(fields);
+    writesBefore_ = writesBefore;
+    idsPerBatch_ = std::min(4 * idsPerBatch_, kMostIdsPerBatch);
   }
 
   Ref<ICursor> getRows(std::span<const int64_t> oids) const {
@@ -116,6 +140,9 @@ class SortedCursor final : public Implements<SortedCursor, ReadingCursor, When<F
   const Ref<ITable> table_;
   const Ref<IQueryFilter> filter_;
   const int32_t count_;
+  std::vector<Ref<ITableWriteCounts>> counters_;
+  uint64_t writesBefore_ = 0;  // before the waiting rows were read
+  int32_t idsPerBatch_ = kMostIdsPerBatch;
   int32_t position_ = 0, nextToFetch_ = 0;  // indexes of the sort's ids
   Ref<IFields> fields_;                     // null until the first fetch
   Rows waiting_;

@@ -108,7 +108,8 @@ class TableSort final : public Implements<TableSort, Also<ITableSort, ITableSort
   HRESULT get_Rows(ICursor** rows) noexcept override {
     return produce(rows, [&] {
       check(last_.outcome);
-      return last_.orderedFilter ? takeOrderedCursor() : sorting::openSortedCursor(*this, count(), request_);
+      return last_.orderedFilter ? request_.search(*last_.orderedFilter, recycling_)
+                                 : sorting::openSortedCursor(*this, count(), request_);
     });
   }
   HRESULT get_IDs(IEnumIDs** oids) noexcept override {
@@ -132,7 +133,6 @@ class TableSort final : public Implements<TableSort, Also<ITableSort, ITableSort
     std::vector<int64_t> ids;
     bool hasIds = false;              // a sort in the database reads them only for get_IDs
     Ref<IQueryFilter> orderedFilter;  // set if the database sorted
-    Ref<ICursor> orderedCursor;       // the search with that filter, until its first use
   };
 
   template <class T>
@@ -167,7 +167,7 @@ class TableSort final : public Implements<TableSort, Also<ITableSort, ITableSort
     try {
       sorting::setPostfixClause(*filter, clause);
       sorting::addObjectIdField(*filter, *request_.table);
-      last_.orderedCursor = request_.search(*filter, recycling_);
+      request_.search(*filter, recycling_);
     } catch (const Failure& failure) {
       tolerate(failure.result);
       EventLog::Write(1, clause, u"Duzizidudod.TableSort.Sort", u"OrderByFailed");
@@ -177,12 +177,8 @@ class TableSort final : public Implements<TableSort, Also<ITableSort, ITableSort
     return true;
   }
 
-  Ref<ICursor> takeOrderedCursor() {
-    if (last_.orderedCursor) return std::exchange(last_.orderedCursor, nullptr);
-    return request_.search(*last_.orderedFilter, recycling_);
-  }
   void readOrderedIds() {
-    const auto rows = takeOrderedCursor();
+    const auto rows = request_.search(*last_.orderedFilter, recycling_);
     std::vector<int64_t> ids;
     for (Ref<IRow> row; fetched(rows->NextRow(row.out())) && row;) ids.push_back(ask(*row, &IRow::get_OID));
     keepIds(std::move(ids));
