@@ -168,6 +168,22 @@ TEST_P(EverySelectionTest, CombineLeavesOutRowsDeletedFromEitherOperand) {
   }
 }
 
+TEST_P(EverySelectionTest, SelectionsOfDifferentTablesCannotBeCombined) {
+  plant(3);
+  const auto shrubs = newTable(workspace, u"Shrubs", newFields({newField(u"OBJECTID", vornFieldTypeOID)}));
+  insert(shrubs, {});
+  Ref<ISelectionSet> result;
+  for (const auto type : {vornSelectionTypeRows, vornSelectionTypeIDs}) {
+    const auto ofTrees = select(GetParam(), nullptr, type), ofShrubs = select(GetParam(), nullptr, type, shrubs);
+    EXPECT_EQ(ofTrees->Combine(ofShrubs.get(), vornSetIntersection, result.out()), E_FAIL);
+    EXPECT_NE(lastError().find("different tables"), std::string::npos);
+  }
+  const auto sameFile = openWorkspace(folder.file());
+  const auto sameTrees = select(GetParam(), among({2}), vornSelectionTypeRows, openTable(sameFile, u"Trees"));
+  EXPECT_EQ(idsOf(combine(select(GetParam(), nullptr, vornSelectionTypeRows), vornSetDifference, sameTrees)),
+            (Oids{1, 3}));
+}
+
 TEST_P(EverySelectionTest, InvalidCallsAreRefused) {
   plant(3);
   const auto rows = rowsOf({1}), ids = select(GetParam(), nullptr);

@@ -168,6 +168,12 @@ TEST_F(RowValidationTest, AFailingCursorOrAStrangeMemberIsNotTakenForTheEnd) {
 
   Ref<ISet> set;
   EXPECT_EQ(validation()->ValidateSet(setOf(std::vector{pipes}).get(), set.out()), E_NOINTERFACE);
+  const auto valves = newTable(workspace, u"Valves", newFields({newField(u"OBJECTID", vornFieldTypeOID), sizeField()}));
+  insert(valves, {{}, 10});
+  EXPECT_EQ(validation()->ValidateSet(setOf(rowsOf(valves)).get(), set.out()), E_INVALIDARG);
+  Ref<ISelectionSet> ofValves;
+  check(valves->Select(nullptr, vornSelectionTypeIDs, vornSelectionOptionAll, nullptr, ofValves.out()));
+  EXPECT_EQ(validation()->ValidateSelection(ofValves.get(), nullptr, invalid.out()), E_INVALIDARG);
   EXPECT_FALSE(set);
 }
 

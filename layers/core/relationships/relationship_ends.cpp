@@ -50,8 +50,11 @@ std::u16string ClassIdentityText(IDataset& dataset) {
   return text;
 }
 
+}  // namespace
+
 // Class ids are unique only within one workspace.
 bool isSameClass(IUnknown* first, IUnknown* second) {
+  if (sameObject(first, second)) return true;
   const auto a = query<IDataset>(first), b = query<IDataset>(second);
   if (!a || !b) return false;
   const auto registeredA = registrationOf(*a), registeredB = registrationOf(*b);
@@ -59,8 +62,6 @@ bool isSameClass(IUnknown* first, IUnknown* second) {
     return registeredA->id == registeredB->id;
   return ClassIdentityText(*a) == ClassIdentityText(*b);
 }
-
-}  // namespace
 
 Ref<IQueryFilter> newFilter(std::u16string_view subFields, std::u16string_view whereClause, IFIDSet* ids) {
   Ref<IQueryFilter> filter;

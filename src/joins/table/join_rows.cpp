@@ -193,7 +193,7 @@ HRESULT JoinRows::GetRows(VARIANT oids, VARIANT_BOOL recycling, ICursor** cursor
       RETURN_IF_FAILED(selection->AddList(std::ssize(ids), ids.data()));
       return selection->Search(nullptr, recycling, rows.out());
     });
-    // A source that cannot hold a selection now, as in a locked file, can still be searched by ids.
+    // A host's table that cannot be selected from can still be searched by ids.
     return hasValue(selected) ? rows : joins::searchJoinByIds(*this, ids, join().batchSize, recycling);
   });
 }

@@ -5,6 +5,8 @@
 
 #include <vorn/joined_tables.h>
 
+#include "core/relationships/relationship_ends.h"
+
 namespace vorn::selections {
 namespace {
 
@@ -402,7 +404,7 @@ HRESULT SelectionBase::Combine(ISelectionSet* other, vornSetOperation operation,
     const bool bothHoldRows = operandHoldsRows(*rows) && holdsRows();
     const auto operand = query<ISelectionSetImpl>(rows);
     if (!operand) throw Failure(E_NOINTERFACE);
-    if (!sameObject(ask(*rows, &ISelectionSet::get_Target).get(), target_.table.get()))
+    if (!isSameClass(ask(*rows, &ISelectionSet::get_Target).get(), target_.table.get()))
       throw Failure(E_FAIL, u"The selections belong to different tables.");
     if (!bothHoldRows || storedCount() + ask(*rows, &ISelectionSet::get_Count) >= kRowLimit) {
       convertToIds();

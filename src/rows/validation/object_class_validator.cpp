@@ -5,6 +5,7 @@
 #include <vorn/selections.h>
 
 #include "core/errors.h"
+#include "core/relationships/relationship_ends.h"
 #include "core/schema/field_lookup.h"
 #include "core/tables/searches.h"
 #include "framework/collections/enumerators.h"
@@ -232,6 +233,7 @@ class ObjectClassValidator final : public Implements<ObjectClassValidator, Also<
     RETURN_IF_FAILED(clearOut(invalid));
     if (!selection) return E_POINTER;
     return attempt<IValidation>([&] {
+      requireOwnClass(ask(*selection, &ISelectionSet::get_Target).get());
       Ref<ICursor> rows;
       check(selection->Search(withAllFields(nullptr).get(), VARIANT_TRUE, rows.out()));
       selectInvalidRows(*rows, container, invalid);
@@ -246,7 +248,10 @@ class ObjectClassValidator final : public Implements<ObjectClassValidator, Also<
       check(rows->Reset());
       const auto next = [&] {
         Ref<IUnknown> member;
-        return fetched(rows->Next(member.out())) ? queryOrThrow<IRow>(member) : nullptr;
+        if (!fetched(rows->Next(member.out()))) return Ref<IRow>();
+        auto row = queryOrThrow<IRow>(member);
+        requireOwnClass(classOfRow(member.get()).get());
+        return row;
       };
       validateRows(next, [&](IRow& row, int64_t) { check(found->Add(&row)); });
       check(found->Reset());
@@ -263,6 +268,10 @@ class ObjectClassValidator final : public Implements<ObjectClassValidator, Also<
   const validation::ValidatedClass& owner() const {
     if (!owner_.table) throw Failure(E_UNEXPECTED, u"The validator has not been initialized.");
     return owner_;
+  }
+  // The rules of this class mean nothing for the rows of another one.
+  void requireOwnClass(IUnknown* other) const {
+    if (!isSameClass(other, owner().table)) throw Failure(E_INVALIDARG, u"The rows belong to another class.");
   }
   bool usesCatalog() const { return schema_readers::usesCatalog(owner().workspace); }
   Ref<INetworkRules> network(HRESULT missing) const {
