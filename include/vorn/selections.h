@@ -1,15 +1,16 @@
-// Selection sets: subsets of a table's rows, held as ids or, for small sets, as row objects.
+// Selection sets: subsets of a table's rows, held as ObjectIDs.
 //
-// ITable::Select chooses one of three classes, which differ in where they keep their ids:
+// A selection belongs to the one who selects: ITable::Select keeps the ids in memory, so it neither waits for other
+// clients nor writes to the workspace. There are three classes:
 //
-//   CLSID_Selection        in the tables "Selections" and "SelectedObjects" of a workspace
-//   CLSID_FIDSetSelection  in a FIDSet, which also takes ids beyond 32 bits; it can hold GlobalIDs instead
-//   CLSID_FileSelection    in a RecordNumberSet, for tables whose ObjectIDs are record numbers
+//   CLSID_Selection        can store its ids in the tables "Selections" and "SelectedObjects" of a workspace. It does
+//   so
+//                          if it is created by class id, if a container is given, or when MakePersistent is called.
+//   CLSID_FIDSetSelection  also takes ids beyond 32 bits; it can hold GlobalIDs instead
+//   CLSID_FileSelection    for tables whose ObjectIDs are record numbers
 //
-// The two tables appear among the workspace's datasets once a selection has used them.
-//
-// Each is either in row mode, in which it holds row objects, or in id mode. A search or a combination may switch it
-// to id mode for good. That does not change which rows are selected.
+// Each is either in row mode, in which it keeps the order of a few rows and finds them by their position, or in id
+// mode. A combination may switch both operands to id mode for good. Rows are read when they are needed, in either mode.
 #pragma once
 
 #include <string>
@@ -23,9 +24,10 @@ namespace vorn {
 struct IRecordNumberSet;
 struct IStringSet;
 
-// A selection drops a row when its table reports that the row was deleted, or that its creation was undone. A method
-// that fails leaves the same rows selected. CLSID_Selection reports most failures of the table and the workspace as
-// E_FAIL; the error information describes the cause.
+// A row leaves a selection when its table reports that it was deleted, and when a redo deletes it or a rollback takes
+// back its creation. It returns when that is undone, rolled back or discarded. A method that fails leaves the same rows
+// selected. CLSID_Selection reports most failures of the table and the workspace as E_FAIL; the error information
+// describes the cause.
 //
 // Ids that are stored in a workspace take part in its transaction: a rollback also undoes the changes made to the
 // selection, and empties a selection that was first stored in that transaction. Inside the caller's transaction, an
@@ -43,16 +45,15 @@ struct ISelectionSet : IUnknown {
   // CLSID_Selection and record number sets return error::ValueTooWide for an id beyond 32 bits.
   virtual HRESULT Add(int64_t oid) noexcept = 0;
   virtual HRESULT AddList(int64_t count, const int64_t* oids) noexcept = 0;
-  // Returns a new selection. `other` must be of the same class, and stored ids must be in the same workspace. A result
-  // that holds its ids in memory does not follow later deletions.
+  // Returns a new selection. `other` must be of the same class and table, and if both store their ids, in the same
+  // workspace.
   virtual HRESULT Combine(ISelectionSet* other, vornSetOperation operation, ISelectionSet** result) noexcept = 0;
-  // Like ITable::Search, restricted to the selected rows. In row mode the cursor may return the held row objects,
-  // with all their fields and with the values that they had when they were read.
+  // Like ITable::Search, restricted to the selected rows.
   virtual HRESULT Search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept = 0;
   // Returns a new selection, in id mode whatever the type, of the selected rows that match the filter.
   virtual HRESULT Select(IQueryFilter* filter, vornSelectionType type, vornSelectionOption option,
                          IWorkspace* container, ISelectionSet** selection) noexcept = 0;
-  // Reads the held rows again and drops those that no longer exist. Does nothing in id mode.
+  // In row mode, drops the rows that no longer exist, even if no event has reported it. Does nothing in id mode.
   virtual HRESULT Refresh() noexcept = 0;
   virtual HRESULT get_IDs(IEnumIDs** oids) noexcept = 0;
   virtual HRESULT RemoveList(int64_t count, const int64_t* oids) noexcept = 0;  // ignores ids that are not selected
@@ -98,7 +99,7 @@ struct ISelectionSetImpl : IUnknown {
   virtual HRESULT ConvertToIDs() noexcept = 0;  // switches to id mode
   virtual HRESULT UpdateCount() noexcept = 0;
   // GetStoredCount, GetRow and ContainsRow do not drop newly deleted rows, so that positions stay valid; call get_Count
-  // first. GetRow, AddRow and ContainsRow return E_FAIL in id mode. AddRow does not check for duplicates.
+  // first. GetRow, AddRow and ContainsRow return E_FAIL in id mode.
   virtual HRESULT GetStoredCount(int64_t* count) noexcept = 0;
   virtual HRESULT GetRow(int64_t position, IRow** row) noexcept = 0;
   virtual HRESULT AddRow(IRow* row) noexcept = 0;

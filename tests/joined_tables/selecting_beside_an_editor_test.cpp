@@ -26,9 +26,9 @@ TEST_P(SelectingBesideAnEditor, NeverWaitsOrWrites) {
     return S_OK;
   });
   const auto workspace = newWorkspace(folder.file(), GetParam());
-  const auto species = newTable(
-      workspace, u"Species",
-      newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"Code", vornFieldTypeInteger)}));
+  const auto species =
+      newTable(workspace, u"Species",
+               newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"Code", vornFieldTypeInteger)}));
   const auto trees =
       newTable(workspace, u"Trees",
                newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"Species", vornFieldTypeInteger)}));
@@ -48,8 +48,8 @@ TEST_P(SelectingBesideAnEditor, NeverWaitsOrWrites) {
   const std::string before = content();
   const auto start = std::chrono::steady_clock::now();
   for (const auto& table : {trees, joined}) {
-    const auto all = select(table), few = select(table, where(u"Trees.OBJECTID < 30"), vornSelectionOptionAll,
-                                                 vornSelectionTypeRowsOrIDs);
+    const auto all = select(table),
+               few = select(table, where(u"Trees.OBJECTID < 30"), vornSelectionOptionAll, vornSelectionTypeRowsOrIDs);
     Ref<ISelectionSet> narrowed, both;
     EXPECT_EQ(all->Select(where(u"Trees.Species = 1").get(), vornSelectionTypeIDs, vornSelectionOptionAll, nullptr,
                           narrowed.out()),

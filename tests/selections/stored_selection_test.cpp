@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "selections/selections.h"
+#include "support/other_process.h"
 
 namespace vorn {
 namespace {
@@ -180,6 +181,27 @@ TEST_F(StoredSelectionTest, AUsersTableOfTheSameNameIsLeftAlone) {
   EXPECT_EQ(ask(*query<ISelectionSetImpl>(selection), &ISelectionSetImpl::get_Storage), container);
   EXPECT_EQ(oidsOf(searchIn(selection)), (Oids{3, 4}));
   EXPECT_EQ(storedRows(), std::pair(0L, 0L));
+}
+
+TEST_F(StoredSelectionTest, SeveralClientsMayStoreTheFirstSelection) {
+  const auto storeIn = [&](int file) {
+    return guard([&] {
+      const auto own = openWorkspace(folder.file(std::to_string(file).c_str()));
+      const auto selection = create<ISelectionSetImpl>(CLSID_Selection);
+      check(selection->Init(openTable(own, u"Trees").get(), nullptr, vornSelectionTypeIDs, vornSelectionOptionAll,
+                            nullptr));
+      EXPECT_EQ(countOf(query<ISelectionSet>(selection)), 1);
+    });
+  };
+  const OtherProcess other(storeIn);
+  for (int file = 0; file < 20; ++file) {
+    insert(newTable(newWorkspace(folder.file(std::to_string(file).c_str())), u"Trees",
+                    newFields({newField(u"OBJECTID", vornFieldTypeOID)})),
+           {});
+    other.start(file);
+    EXPECT_EQ(storeIn(file), S_OK) << lastError();
+    EXPECT_EQ(other.finish(), S_OK);
+  }
 }
 
 TEST_F(StoredSelectionTest, AVirtualTableNeedsAContainer) {

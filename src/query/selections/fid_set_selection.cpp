@@ -144,8 +144,8 @@ class FIDSetSelection final : public Implements<FIDSetSelection, IFIDSetSelectio
 
  private:
   Ref<SelectionBase> newSelection() const override { return make<FIDSetSelection, SelectionBase>(); }
-  std::shared_ptr<selections::IdStore> newStore(const selections::Target&) const override {
-    return std::make_shared<selections::FidSetStore>(selections::idSetOf({}));
+  std::shared_ptr<selections::IdStore> newStore(const selections::Target&, selections::IdSpan ids) const override {
+    return std::make_shared<selections::FidSetStore>(selections::idSetOf(ids));
   }
   bool operandHoldsRows(ISelectionSet& other) const override {
     const auto same = query<IFIDSetSelectionImpl>(&other);

@@ -64,14 +64,17 @@ class FileSelection final : public Implements<FileSelection, IFileSelectionSetIm
 
  private:
   Ref<SelectionBase> newSelection() const override { return make<FileSelection, SelectionBase>(); }
-  std::shared_ptr<selections::IdStore> newStore(const selections::Target& target) const override {
+  std::shared_ptr<selections::IdStore> newStore(const selections::Target& target,
+                                                selections::IdSpan ids) const override {
     int64_t rowCount = 0;
     check(target.table->RowCount(nullptr, &rowCount));
     check(selections::requireNarrowCount(rowCount));
     Ref<IRecordNumberSet> numbers;
     check(create(CLSID_RecordNumberSet, numbers));
     check(numbers->Init(0, static_cast<int32_t>(rowCount) - 1));
-    return std::make_shared<selections::RecordNumberStore>(numbers);
+    auto store = std::make_shared<selections::RecordNumberStore>(numbers);
+    store->add(ids);
+    return store;
   }
   bool operandHoldsRows(ISelectionSet& other) const override {
     const auto same = query<IFileSelectionSetImpl>(&other);

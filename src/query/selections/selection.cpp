@@ -1,5 +1,6 @@
 // The selection for tables of a database. It keeps its ids in the tables of a workspace or, if ITable::Select has
 // created it, in memory until somebody asks for more.
+#include "core/workspace/own_transaction.h"
 #include "core/workspace/workspaces.h"
 #include "query/selections/selection_base.h"
 #include "query/selections/table_store.h"
@@ -99,10 +100,16 @@ class Selection final
     selection->keepsIdsInMemory_ = keepsIdsInMemory_;
     return selection;
   }
-  std::shared_ptr<selections::IdStore> newStore(const selections::Target& target) const override {
+  std::shared_ptr<selections::IdStore> newStore(const selections::Target& target,
+                                                selections::IdSpan ids) const override {
     if (keepsIdsInMemory_ && !target.container)
-      return std::make_shared<selections::FidSetStore>(selections::idSetOf({}));
-    return std::make_shared<TableStore>(SelectionTables::place(*target.table, target.container.get()), target.table);
+      return std::make_shared<selections::FidSetStore>(selections::idSetOf(ids));
+    SelectionTables tables = SelectionTables::place(*target.table, target.container.get());
+    OwnTransaction transaction(tables.workspace.get());
+    auto store = std::make_shared<TableStore>(std::move(tables), target.table);
+    store->add(ids);
+    transaction.commit();
+    return store;
   }
   bool operandHoldsRows(ISelectionSet& other) const override {
     const auto* const same = implementationOf<Selection>(&other);

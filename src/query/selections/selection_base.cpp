@@ -73,11 +73,7 @@ Ids SelectionBase::rowsKeptBySetUp(ITable* table) {
 }
 
 std::shared_ptr<IdStore> SelectionBase::storeWith(const Target& target, IdSpan ids) const {
-  return failingAsEFail(rules_.storeFailuresAreEFail, [&] {
-    auto store = newStore(target);
-    store->add(ids);
-    return store;
-  });
+  return failingAsEFail(rules_.storeFailuresAreEFail, [&] { return newStore(target, ids); });
 }
 
 HRESULT SelectionBase::InitRows(ITable* table, IWorkspace* container, ITable*) noexcept {

@@ -103,8 +103,8 @@ class SelectionBase
 
   // Returns a new selection of the same class, which is not set up.
   virtual Ref<SelectionBase> newSelection() const = 0;
-  // Returns an empty store.
-  virtual std::shared_ptr<IdStore> newStore(const Target& target) const = 0;
+  // Returns a store for id mode that holds the ids.
+  virtual std::shared_ptr<IdStore> newStore(const Target& target, IdSpan ids) const = 0;
   // Returns whether the other operand of Combine is in row mode. Throws if it is of the wrong class.
   virtual bool operandHoldsRows(ISelectionSet& other) const = 0;
 
