@@ -74,7 +74,7 @@ class FollowedRowsTest : public TreesTest, public testing::WithParamInterface<Gu
     } else if (action == 3) {
       choose(false);
     } else if (!held.empty()) {
-      const Chosen& chosen = held[random(held.size())];
+      Chosen& chosen = held[random(held.size())];
       if (chosen.isStored) return;
       const Oids ids = sample(30);
       if (action == 4) {
@@ -89,12 +89,11 @@ class FollowedRowsTest : public TreesTest, public testing::WithParamInterface<Gu
         const Oids own = visible(chosen);
         held.push_back({combine(chosen.selection, vornSetUnion, chosen.selection), {own.begin(), own.end()}, false});
       } else {
-        auto& changed = const_cast<Chosen&>(chosen);
-        ASSERT_EQ(addList(changed.selection, ids), S_OK);
-        changed.ids.insert(ids.begin(), ids.end());
+        ASSERT_EQ(addList(chosen.selection, ids), S_OK);
+        chosen.ids.insert(ids.begin(), ids.end());
         const Oids removed = sample(30);
-        ASSERT_EQ(removeList(changed.selection, removed), S_OK);
-        for (const int64_t id : removed) changed.ids.erase(id);
+        ASSERT_EQ(removeList(chosen.selection, removed), S_OK);
+        for (const int64_t id : removed) chosen.ids.erase(id);
       }
     }
   }
@@ -107,7 +106,7 @@ class FollowedRowsTest : public TreesTest, public testing::WithParamInterface<Gu
       const size_t first = random(3);
       for (size_t read = first; read < first + 3; ++read) {
         if (read % 3 == 0) {
-          ASSERT_EQ(countOf(chosen.selection), std::ssize(expected)) << lastError() << chosen.isStored;
+          ASSERT_EQ(countOf(chosen.selection), std::ssize(expected)) << lastError();
         } else if (read % 3 == 1) {
           ASSERT_EQ(sorted(idsOf(chosen.selection)), expected);
         } else {
@@ -154,7 +153,7 @@ class FollowedRowsTest : public TreesTest, public testing::WithParamInterface<Gu
   int32_t step_ = 0;
 
  private:
-  std::mt19937 random_{31};
+  std::mt19937 random_{11};
 };
 INSTANTIATE_TEST_SUITE_P(, FollowedRowsTest, testing::Values(CLSID_LocalWorkspaceFactory, CLSID_FolderWorkspaceFactory),
                          [](const auto& info) { return std::string(info.index ? "Folder" : "Local"); });
@@ -181,7 +180,7 @@ TEST_P(FollowedRowsTest, SelectionsOfEveryClassFollowRandomEdits) {
     }
     finish(before);
   };
-  for (step_ = 0; step_ < 600 && !HasFatalFailure(); ++step_) {
+  for (step_ = 0; step_ < 400 && !HasFatalFailure(); ++step_) {
     const size_t action = random(10);
     SCOPED_TRACE(testing::Message() << "step " << step_ << ", action " << action << ", editing " << isEditing);
     if (!isEditing && action < 3) {

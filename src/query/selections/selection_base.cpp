@@ -24,6 +24,11 @@ IdSet findRows(const Ref<ITable>& table, IdSpan ids) {
   return found;
 }
 
+void addIds(Ids& ids, const IdSet& added) {
+  IdWalk walk;
+  for (int64_t id = 0; walk.next(added, id);) ids.push_back(id);
+}
+
 }  // namespace
 
 template <class Action>
@@ -154,6 +159,8 @@ HRESULT SelectionBase::onUndoOrRedo() noexcept {
     };
     addList(&ILastUndoRedoInfo::get_FirstIDCount, &ILastUndoRedoInfo::GetFirstIDs);
     addList(&ILastUndoRedoInfo::get_SecondIDCount, &ILastUndoRedoInfo::GetSecondIDs);
+    // The undo may also have restored ids that were removed from a store in the workspace.
+    addIds(suspects_, deleted_);
     if (watch_.counter && watch_.rollbacks < rollbacksOf(*watch_.counter)) ++watch_.rollbacks;
     return S_OK;
   });
@@ -179,10 +186,11 @@ void SelectionBase::followRows() {
     });
   if (areAllSuspect_) {
     suspects_ = useStore([](IdStore& store) { return readIds(*store.enumerate()); });
-    IdWalk walk;
-    for (int64_t id = 0; walk.next(deleted_, id);) suspects_.push_back(id);
+    addIds(suspects_, deleted_);
   }
   if (suspects_.empty()) return;
+  std::ranges::sort(suspects_);
+  suspects_.erase(std::ranges::unique(suspects_).begin(), suspects_.end());
 
   IdSet existing;  // none if the table was dropped
   unlessDropped([&] { existing = findRows(target_.table, suspects_); });
@@ -197,14 +205,12 @@ void SelectionBase::followRows() {
     gone = store.find(gone);
     for (const int64_t id : gone) deleted_.add(id);
     if (!gone.empty()) store.remove(gone);
-    // A rollback may have restored the ids of a store in the workspace too.
+    // They may be present, because a rollback also restores the ids of a store in the workspace.
     IdSet present;
     for (const int64_t id : store.find(restored)) present.add(id);
     std::erase_if(restored, [&](int64_t id) { return present.contains(id); });
     if (!restored.empty()) store.add(restored);
   });
-  for (const int64_t id : suspects_)
-    if (existing.contains(id)) deleted_.remove(id);
   suspects_ = Ids();
   areAllSuspect_ = false;
 }

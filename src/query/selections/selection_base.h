@@ -158,7 +158,8 @@ class SelectionBase
   // when the selection is next used, because a store may not write to the workspace while the table is changing.
   Ids suspects_;
   bool areAllSuspect_ = false;  // the selected and the deleted ones
-  // The rows that were deleted while they were selected. If one is restored, it is selected again.
+  // The rows that were deleted while they were selected. If one exists again, it is selected. It stays in this set,
+  // because a rollback may take it out of a store in the workspace.
   IdSet deleted_;
 };
 
