@@ -7,12 +7,10 @@
 #include <vorn/virtual_tables.h>
 
 #include "core/sql/sql.h"
-#include "core/tables/cursor_base.h"
 #include "core/tables/cursor_util.h"
 #include "core/tables/cursors.h"
 #include "core/tables/id_list_limit.h"
 #include "core/tables/search_series.h"
-#include "framework/cloning/cloning.h"
 #include "platform/values/variant.h"
 
 namespace vorn::selections {

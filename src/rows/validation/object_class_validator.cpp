@@ -366,7 +366,7 @@ class ObjectClassValidator final : public Implements<ObjectClassValidator, Also<
     log_.endBlock(validated, invalid);
   }
 
-  // The ids are added in one call, because a selection that holds rows reads and searches them for every Add.
+  // The ids are added in one call, because a selection in row mode reads the row for every Add.
   void selectInvalidRows(ICursor& rows, IWorkspace* container, ISelectionSet** invalid) {
     check(owner().table->Select(nullptr, vornSelectionTypeRowsOrIDs, vornSelectionOptionNone, container, invalid));
     std::vector<int64_t> oids;
