@@ -66,8 +66,8 @@ struct ISelectionSet2 : ISelectionSet {
 };
 
 // The GlobalIDs of a selection that was created with vornSelectionTypeGlobalIDs. Such a selection can be counted,
-// enumerated, searched and narrowed. It does not follow deletions, and Add, AddList, RemoveList and Combine return
-// error::NotSupported, as do the two additions here on a selection of another type.
+// enumerated, searched and narrowed. Only get_GlobalIDs includes deleted rows. Add, AddList, RemoveList and Combine
+// return error::NotSupported, as do the two additions here on a selection of another type.
 struct ISelectionSet3 : ISelectionSet2 {
   static constexpr Guid iid{"97A3EEBC-EE8A-4274-AEF1-8A40FEB8B686"};
   virtual HRESULT AddGlobalID(BSTR globalId) noexcept = 0;

@@ -200,6 +200,9 @@ TEST_F(SelectionSearchTest, GlobalIdsCanBeAddedCountedAndNarrowed) {
   EXPECT_EQ(selection->Add(2), error::NotSupported);
   Ref<ISelectionSet> combined;
   EXPECT_EQ(result->Combine(selection.get(), vornSetUnion, combined.out()), error::NotSupported);
+
+  ASSERT_EQ(getRow(trees, 1)->Delete(), S_OK);
+  EXPECT_EQ(countOf(selection), 2);
 }
 
 }  // namespace

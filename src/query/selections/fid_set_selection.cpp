@@ -32,11 +32,13 @@ class GlobalIdStore final : public IdStore {
     }
   }
 
-  int64_t count() override { return ask(*exported(), &IStringSetExport::get_Count); }
+  bool isEmpty() const { return ask(*exported(), &IStringSetExport::get_Count) == 0; }
+
+  int64_t count() override { return std::ssize(readIds(*enumerate())); }
   void add(IdSpan) override { throwHoldsGlobalIds(); }
   void remove(IdSpan) override { throwHoldsGlobalIds(); }
   Ids find(IdSpan) override { throwHoldsGlobalIds(); }
-  bool followsRows() const noexcept override { return false; }  // a string set cannot remove its members
+  bool followsRows() const noexcept override { return false; }  // the rows are searched for whenever they are needed
   std::shared_ptr<IdStore> combined(vornSetOperation, ISelectionSetImpl&) override { throwHoldsGlobalIds(); }
 
   Ref<IEnumIDs> enumerate() override {
@@ -155,7 +157,7 @@ class FIDSetSelection final : public Implements<FIDSetSelection, IFIDSetSelectio
 
   bool hasGlobalIds() const {
     auto* const store = storeAs<GlobalIdStore>();
-    return store && store->count() > 0;
+    return store && !store->isEmpty();
   }
   HRESULT refuseRemoval() const noexcept {
     return guard([&] { return hasGlobalIds() ? E_NOTIMPL : E_FAIL; });

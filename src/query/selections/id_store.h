@@ -21,7 +21,7 @@ class IdStore : public std::enable_shared_from_this<IdStore> {
   // Returns those of the ids that are stored here.
   virtual Ids find(IdSpan ids) = 0;
   virtual Ref<IEnumIDs> enumerate() = 0;
-  // Whether the ids of deleted rows can be removed.
+  // Whether the store holds ObjectIDs, of which those of deleted rows must be removed.
   virtual bool followsRows() const noexcept { return true; }
   virtual Ref<ICursor> search(const RowRequest& request) = 0;
   // `other` is in the same mode, and `operation` is valid.
