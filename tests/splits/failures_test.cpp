@@ -142,7 +142,7 @@ TEST_P(SplitInsideTransaction, ARollbackForLackOfMemoryIsReportedAtTheCommit) {
   }
   EXPECT_LT(split(feature, splitter).code, 0) << "no write may follow in place of the lost ones";
   if (scope == Scope::EditOperation) {
-    EXPECT_EQ(session->StopEditOperation(), error::DatabaseError);
+    EXPECT_EQ(session->StopEditOperation(), E_OUTOFMEMORY);
     EXPECT_LT(session->StopEditing(VARIANT_TRUE), 0);
   } else {
     EXPECT_LT(query<ITransactions>(assets.workspace)->CommitTransaction(), 0);

@@ -33,10 +33,10 @@ HRESULT DomainLock::acquire(IWorkspace* workspace, std::u16string_view domain) n
       const auto lock = query<ISchemaLock>(each);
       if (!lock) throw Failure(E_NOINTERFACE);
       locked_.push_back(lock);
-      if (const HRESULT changed = lock->ChangeSchemaLock(vornExclusiveSchemaLock); failed(changed)) {
-        locked_.pop_back();
-        throw Failure(changed);
-      }
+      const HRESULT changed = lock->ChangeSchemaLock(vornExclusiveSchemaLock);
+      if (succeeded(changed)) continue;
+      locked_.pop_back();
+      if (changed != error::TableNotFound) throw Failure(changed);  // a class that was just dropped uses no domain
     }
   });
   if (failed(result)) RETURN_IF_FAILED(release());
