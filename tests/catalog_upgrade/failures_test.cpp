@@ -132,8 +132,10 @@ TEST_F(UpgradeFailureTest, RefusesWhatItCannotUpgrade) {
   check(query<IDataset>(other)->Delete());
 
   EXPECT_EQ(newUpgrader(openWorkspace(folder_.file(), CLSID_FolderWorkspaceFactory))->Upgrade(), error::NotSupported);
+  const std::string kept = log();
   ASSERT_EQ(newUpgrader(workspace)->Upgrade(), S_OK) << log();
-  EXPECT_EQ(log(), "");
+  EXPECT_EQ(log(), kept) << "a success does not delete the log of a failure";
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder_.file("vorn")), {}), 1) << "and leaves no other";
   expectRefusal("The workspace already has a catalog.");
 }
 
@@ -154,6 +156,17 @@ TEST_F(UpgradeFailureTest, ChecksEverythingAndLogsAllProblems) {
     EXPECT_THAT(messages->texts(), Contains("Check succeeded (" + std::string(name) + ")."));
   EXPECT_EQ(messages->texts().back(), "error: Finished checking prerequisites with errors.");
   EXPECT_THAT(log(), HasSubstr("Check Datasets: ERROR: 0x"));
+
+  for (int32_t allowed = 0;; ++allowed) {
+    check(upgrader->putref_TrackCancel(make<Canceller, ITrackCancel>(allowed).get()));
+    const auto seen = messages->texts().size();
+    const HRESULT result = upgrader->CheckPrerequisites(VARIANT_TRUE);
+    const bool isCancelled =
+        std::count(messages->texts().begin() + seen, messages->texts().end(), "error: Upgrade cancelled by user.");
+    ASSERT_EQ(result == E_ABORT, isCancelled) << "after an earlier failure, too";
+    if (!isCancelled) break;
+  }
+  check(upgrader->putref_TrackCancel(nullptr));
 
   for (const auto& name : allNamesOf(workspace))
     EXPECT_EQ(upgrader->CheckDatasetPrerequisites(name.get()) == S_OK, nameOf(name) != "Trees") << nameOf(name);

@@ -144,7 +144,11 @@ class Extension final : public Implements<Extension, IWorkspaceExtension, IWorks
     if (fails_) static_cast<void>(upgrader->LogErrorFormat(E_FAIL, BString(u"No %s."), BString(u"gardens")));
     return S_OK;
   }
-  HRESULT DeleteUpgradedTables(ICatalogUpgraderImpl*, int32_t) noexcept override { return ++cleanups, S_OK; }
+  // By then, an error undoes nothing.
+  HRESULT DeleteUpgradedTables(ICatalogUpgraderImpl* upgrader, int32_t) noexcept override {
+    ++cleanups;
+    return upgrader->LogError(E_FAIL, BString(u"The gardens remain."));
+  }
 
   int upgrades = 0, cleanups = 0;
 
@@ -234,6 +238,8 @@ TEST_F(UpgradeTest, ExtensionsTakePart) {
       EXPECT_THAT(log(), HasSubstr("No gardens."));
     }
   }
+  EXPECT_THAT(log(), HasSubstr("The gardens remain."));
+  EXPECT_THAT(log(), Not(HasSubstr("not found"))) << "most of the old tables do not exist";
   EXPECT_THAT(catalogIn(folder_.file()), Contains("Gardens|NULL|Workspace Extension|1"));
   EXPECT_THAT(catalogIn(folder_.file()), Contains("Opening day|NULL|Historical Marker|1"));
 }

@@ -2,13 +2,14 @@
 
 #include <fmt/format.h>
 
+#include "framework/files/files.h"
 #include "framework/text/utf8.h"
 #include "platform/failure.h"
 
 namespace vorn {
 
 void GdbLogger::SetLogPath(std::filesystem::path path) noexcept {
-  file_.reset();
+  RollbackLog();
   path_ = std::move(path);
 }
 
@@ -19,8 +20,8 @@ void GdbLogger::SetCurrentPhase(std::u16string_view phase) noexcept {
 void GdbLogger::write(std::string_view kind, HRESULT code, std::u16string_view text) noexcept {
   static_cast<void>(guard([&] {
     if (!file_) {
-      file_.emplace(path_.c_str());
-      file_->clear();
+      draft_ = GenerateFileName(path_.parent_path(), path_.stem().native(), "log");
+      file_.emplace(draft_.c_str());
       file_->write(toUtf8(title_) + '\n');
     }
     std::string line = localTimeOfDay() + ' ';
@@ -43,14 +44,18 @@ void GdbLogger::LogWarning(HRESULT code, std::u16string_view text) noexcept {
 
 void GdbLogger::LogError(HRESULT code, std::u16string_view text) noexcept {
   write("ERROR: ", code, text);
+  if (std::error_code error; !draft_.empty()) {
+    std::filesystem::rename(draft_, path_, error);
+    draft_.clear();
+  }
   if (messages_) static_cast<void>(messages_->AddError(code, BString::tryCopy(text)));
 }
 
 void GdbLogger::RollbackLog() noexcept {
-  if (!file_) return;
   file_.reset();
   std::error_code ignored;
-  std::filesystem::remove(path_, ignored);
+  if (!draft_.empty()) std::filesystem::remove(draft_, ignored);
+  draft_.clear();
 }
 
 }  // namespace vorn

@@ -157,7 +157,7 @@ void Checks::checkEverything() {
 }
 
 HRESULT finish(UpgradeContext& context, const Checks& checks, HRESULT result) noexcept {
-  if (checks.firstFailure() != S_OK) result = checks.firstFailure();
+  if (succeeded(result)) result = checks.firstFailure();  // otherwise something has ended the checks
   static_cast<void>(guard([&] {
     if (failed(result))
       context.log.writeError(result, loadString(text::ChecksFailed));

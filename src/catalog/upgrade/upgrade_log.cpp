@@ -20,10 +20,6 @@ UpgradeLog::UpgradeLog() : logger_(formatText(text::UpgradeLogTitle, {})) {
   static_cast<void>(guard([&] { logger_.SetLogPath(VornOSDir::GetAppDataLocalDir("GDBUpgrade.log")); }));
 }
 
-UpgradeLog::~UpgradeLog() {
-  if (!isKept_) logger_.RollbackLog();
-}
-
 void UpgradeLog::useTemporaryFile() {
   logger_.SetLogPath(GenerateFileName(privateTempDirectory(), "GDBUpgrade", "log"));
 }
@@ -52,7 +48,6 @@ bool UpgradeLog::writeRecords(void (GdbLogger::*write)(HRESULT, std::u16string_v
 }
 
 void UpgradeLog::noteError(HRESULT code) noexcept {
-  isKept_ = true;
   if (areErrorsFatal_ && fatalError_ == S_OK) fatalError_ = failed(code) ? code : E_FAIL;
 }
 

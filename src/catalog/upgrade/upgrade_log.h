@@ -16,9 +16,6 @@ namespace vorn::catalog {
 class UpgradeLog {
  public:
   UpgradeLog();
-  ~UpgradeLog();  // deletes the file unless it contains an error
-  UpgradeLog(const UpgradeLog&) = delete;
-  UpgradeLog& operator=(const UpgradeLog&) = delete;
 
   void useTemporaryFile();
   void setMessages(IGPMessages* messages) noexcept { logger_.SetGPMessages(messages); }
@@ -69,7 +66,6 @@ class UpgradeLog {
   GdbLogger logger_;
   bool areErrorsFatal_ = true;
   HRESULT fatalError_ = S_OK;
-  bool isKept_ = false;
 };
 
 }  // namespace vorn::catalog

@@ -63,8 +63,8 @@ void UpgradePhases::runAll() {
     if (phase.title) log_.setPhase(loadString(phase.title));
     if (phase.start) log_.write(phase.start);
     (this->*phase.run)();
-    // An extension may have logged an error without failing.
-    if (log_.fatalError() != S_OK) throwCalleeFailure(log_.fatalError());
+    // An extension may have logged an error without failing. The old tables are not needed any more.
+    if (phase.run != &UpgradePhases::dropOldTables && log_.fatalError() != S_OK) throwCalleeFailure(log_.fatalError());
     if (phase.end) log_.write(phase.end);
   }
 }
@@ -117,7 +117,7 @@ void UpgradePhases::createCatalogTables() {
          {c_tnCatalogItems, c_tnCatalogItemTypes, c_tnCatalogRelationships, c_tnCatalogRelationshipTypes})
       log_.require(text::CatalogTableNotDeleted, table, [&] {
         const HRESULT deleted = queryOrThrow<IWorkspaceContainedNames>(workspace)->DeleteSystemTable(BString(table));
-        if (deleted != error::TableNotFound) check(deleted);
+        check(deleted == error::TableNotFound ? SetErrorInfo(0, nullptr) : deleted);
       });
     log_.write(text::OldCatalogTablesDeleted);
     created = catalog_->Create(workspace, name, 0, nullptr);
@@ -545,7 +545,10 @@ void UpgradePhases::dropOldTables() {
     BString name;
     HRESULT result = naming->GetSystemTableName(BString(table), name.out());
     if (succeeded(result)) result = tables->DeleteSystemTable(name);
-    if (!hasValue(result) && result != error::TableNotFound) log_.writeWarning(result, text::OldTableNotDeleted, table);
+    if (result == error::TableNotFound)
+      check(SetErrorInfo(0, nullptr));
+    else if (!hasValue(result))
+      log_.writeWarning(result, text::OldTableNotDeleted, table);
   }
   tolerate(guard([&] {
     for (const auto& extension : extensions(VARIANT_TRUE))
