@@ -82,7 +82,7 @@ TEST_F(CatalogElements, AnElementThatCannotBeAddedLeavesNothing) {
   EXPECT_EQ(collapsed->put_ChildrenExpanded(VARIANT_FALSE), S_OK);
   const auto before = everything();
   for (const auto& element :
-       {incomplete, collapsed,
+       {incomplete, collapsed, newFeatureDataset(u"Town", {newElement(CLSID_TopologyDataElement, u"Rules")}),
         newFeatureDataset(u"Town", {newElement(CLSID_FeatureClassDataElement, u"Parks"), incomplete})}) {
     Ref<ICatalogItem> added;
     EXPECT_EQ(catalog_->AddDataElement(element.get(), {}, added.out()), E_INVALIDARG);

@@ -56,11 +56,8 @@ Ref<ICatalogItem> ElementItems::addWithChildren(IUnknown* element, const Guid& c
   const vornDatasetType type = ask(*dataset, &IDatasetElement::get_DatasetType);
   if (type == vornDTFeatureDataset) return addFeatureDataset(*described, container);
   const Ref<ICatalogItem> item = addAlone(*described, type, container);
-  const Guid uuid = ask(*item, &ICatalogItem::get_UUID);
   if (type == vornDTFeatureClass || type == vornDTTable)
-    classes_.insert_or_assign(ask(*described, &IDataElement::get_Name).str(), uuid);
-  else
-    others_.emplace_back(uuid, element);
+    classes_.insert_or_assign(ask(*described, &IDataElement::get_Name).str(), ask(*item, &ICatalogItem::get_UUID));
   return item;
 }
 
@@ -69,8 +66,10 @@ Ref<ICatalogItem> ElementItems::addFeatureDataset(IDataElement& element, const G
     throw Failure(E_INVALIDARG, u"The children of the feature dataset are missing.");
   const WithoutChildren alone(element);
   const Ref<ICatalogItem> item = addAlone(element, vornDTFeatureDataset, container);
-  for (const auto& child : elementsAs<IUnknown>(alone.children()))
-    addWithChildren(child.get(), ask(*item, &ICatalogItem::get_UUID));
+  for (const auto& child : elementsAs<IUnknown>(alone.children())) {
+    const auto added = addWithChildren(child.get(), ask(*item, &ICatalogItem::get_UUID));
+    others_.emplace_back(ask(*added, &ICatalogItem::get_UUID), child);
+  }
   return item;
 }
 
@@ -90,17 +89,20 @@ Ref<ICatalogItem> ElementItems::addAlone(IDataElement& element, vornDatasetType 
 // left out.
 void ElementItems::relate(const Guid& item, IUnknown& element) {
   std::vector<std::u16string> names;
+  const auto addNames = [&](const Ref<IStringArray>& classes) {
+    if (!classes) throw Failure(E_INVALIDARG, u"The data element does not name its classes.");
+    for (std::u16string& name : stringsOf(classes.get())) names.push_back(std::move(name));
+  };
   Guid type = kDatasetsRelatedThrough;
   if (const auto network = query<IGeometricNetworkElement>(&element)) {
-    names = stringsOf(ask(*network, &IGeometricNetworkElement::get_FeatureClassNames).get());
+    addNames(ask(*network, &IGeometricNetworkElement::get_FeatureClassNames));
     type = kFeatureClassInNetwork;
   } else if (const auto topology = query<ITopologyElement>(&element)) {
-    names = stringsOf(ask(*topology, &ITopologyElement::get_FeatureClassNames).get());
+    addNames(ask(*topology, &ITopologyElement::get_FeatureClassNames));
     type = kFeatureClassInTopology;
   } else if (const auto relation = query<IRelationshipDefinition>(&element)) {
-    names = stringsOf(ask(*relation, &IRelationshipDefinition::get_OriginClassNames).get());
-    for (auto& name : stringsOf(ask(*relation, &IRelationshipDefinition::get_DestinationClassNames).get()))
-      names.push_back(std::move(name));
+    addNames(ask(*relation, &IRelationshipDefinition::get_OriginClassNames));
+    addNames(ask(*relation, &IRelationshipDefinition::get_DestinationClassNames));
   }
 
   std::set<Guid> related;  // a class may be related to itself
