@@ -88,7 +88,8 @@ struct ICatalogDatasetImpl : IUnknown {
   virtual HRESULT GetRelationshipsOfItem(const Guid& item, vornRelationshipDirection direction,
                                          IResultPortionInfo* portion,
                                          ICatalogRelationshipsResultPortion** relationships) noexcept = 0;
-  // While the tables are held, the catalog keeps them and the workspace open.
+  // While the tables are held, the catalog keeps them and the workspace open. A table that cannot be opened is not
+  // held.
   virtual HRESULT HoldTables(VARIANT_BOOL hold) noexcept = 0;
   // The ObjectIDs of visible items. After a failure the array holds those found so far.
   virtual HRESULT GetRelatedObjectIDs(const Guid& item, vornRelationshipDirection direction,

@@ -2,12 +2,6 @@
 //
 // The cached and the uncached catalog give the same answers, except that
 //   - the cache sorts lists by UUID, and the tables by ObjectID;
-//   - in GetRelatedItemsOfType and GetItemByPath, the cache looks for items of exactly the given type, and the tables
-//     also for items of its subtypes;
-//   - a path may follow relationships of any type in the cache, and only containment in the tables; with the trees of
-//     items it is the other way round;
-//   - GetItemByPhysicalName compares the names of the items in the cache;
-//   - GetRelationshipsOfItem leaves out the relationships to replicated datasets in the cache;
 //   - the cache returns its own objects, so a client sees the changes that it has made to them but not saved.
 #include <map>
 #include <random>

@@ -60,7 +60,9 @@ TEST_F(CatalogSearch, FindsItemsByNameAndPath) {
       {kFeatureClassItemType, u"\\Town\\PARKS\\O'HARA'S oaks", "O'Hara's oaks"},
       {kFeatureClassItemType, u"\\Town\\GRÖSSEN", "Größen"},
       {kFeatureDatasetItemType, u"/Town/Parks/", "Parks"},
+      {kDatasetItemType, u"\\Town\\Parks", "Parks"},
       {kFeatureClassItemType, u"\\Town\\O'Hara's oaks", notFound},
+      {kFeatureClassItemType, u"\\Village\\Trees", codeOf(error::InvalidCatalogPath)},
       {kFeatureClassItemType, u"\\Town\\x' OR 1) --", notFound},
       {kFeatureClassItemType, u"", codeOf(E_INVALIDARG)},
   };
@@ -85,7 +87,7 @@ TEST_F(CatalogSearch, FindsItemsByNameAndPath) {
     EXPECT_EQ(type, kFeatureDatasetItemType);
     ASSERT_EQ(search_->GetItemByObjectID(id, item.out()), S_OK) << lastError();
     EXPECT_EQ(ask(*item, &ICatalogItem::get_UUID), parks);
-    const HRESULT result = catalog_->GetRelatedItemByName(parks, kDatasetInFeatureDataset, kFeatureClassItemType,
+    const HRESULT result = catalog_->GetRelatedItemByName(parks, kDatasetInFeatureDataset, kDatasetItemType,
                                                           BString(u"O'HARA'S OAKS"), item.out());
     EXPECT_EQ(nameOf(result, item), "O'Hara's oaks");
     BString container;
@@ -97,9 +99,6 @@ TEST_F(CatalogSearch, FindsItemsByNameAndPath) {
         catalog_->GetRelatedOriginName(BString(u"Parks"), kFeatureDatasetItemType, kDomainInDataset, container.out()),
         S_FALSE);
   });
-  // The tables tell a missing container from a missing item.
-  EXPECT_EQ(search_->GetItemByPath(kFeatureClassItemType, BString(u"\\Village\\Trees"), Ref<ICatalogItem>().out()),
-            error::InvalidCatalogPath);
 
   // SQLite refuses INDEXED BY if the condition cannot use the index.
   BString condition;
@@ -119,6 +118,7 @@ TEST_F(CatalogSearch, TreesEndAtCyclesAndHiddenItems) {
   EXPECT_EQ(relate(town, trees, kDatasetInFolder), S_OK);  // has two containers now
   EXPECT_EQ(relate(parks, town, kFolderInFolder), S_OK);
   EXPECT_EQ(relate(parks, parks, kFolderInFolder), S_OK);
+  EXPECT_EQ(relate(town, addItem(kFeatureClassItemType, u"Elsewhere", kNoContainer)), S_OK);
   withAndWithoutCache([&] {
     Ref<INode> root;
     ASSERT_EQ(search_->GetItemTree(town, root.out()), S_OK) << lastError();
@@ -134,7 +134,7 @@ TEST_F(CatalogSearch, TreesEndAtCyclesAndHiddenItems) {
     EXPECT_EQ(std::to_string(std::ranges::count(types, '(')), sql(countParents)[0]);
   });
   EXPECT_EQ(edit_->DeleteItem(town), S_OK) << lastError();
-  EXPECT_EQ(sql("SELECT Name FROM Test_Items"), Texts{""});  // the root folder
+  EXPECT_EQ(sql("SELECT Name FROM Test_Items"), (Texts{"", "Elsewhere"}));  // the root folder has no name
 }
 
 TEST_F(CatalogSearch, OnlyTablesAreFoundByTableName) {

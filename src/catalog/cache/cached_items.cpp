@@ -11,7 +11,6 @@ CachedItem::CachedItem(const Ref<ICatalogItem>& item)
       uuid(ask(*item, &ICatalogItem::get_UUID)),
       type(ask(*item, &ICatalogItem::get_Type)),
       objectId(ask(*item, &ICatalogItem::get_ObjectID)),
-      name(ask(*item, &ICatalogItem::get_Name).view()),
       physicalName(ask(*item, &ICatalogItem::get_PhysicalName).view()),
       isVisible(ask(*item, &ICatalogItem::get_Visible) != VARIANT_FALSE) {}
 
@@ -25,8 +24,8 @@ void CachedItems::put(const Ref<ICatalogItem>& item) {
   remove(entry.uuid);
   const CachedItem& added = items_.emplace(entry.uuid, std::move(entry)).first->second;
   byObjectId_[added.objectId] = &added;
-  byName_[added.name].push_back(&added);
-  byPhysicalName_[added.physicalName].push_back(&added);
+  List& namesakes = byName_[added.physicalName];
+  namesakes.insert(std::ranges::upper_bound(namesakes, added.objectId, {}, &CachedItem::objectId), &added);
 }
 
 void CachedItems::remove(const Guid& uuid) {
@@ -35,16 +34,11 @@ void CachedItems::remove(const Guid& uuid) {
   const CachedItem& item = found->second;
   if (const auto sameId = byObjectId_.find(item.objectId); sameId != byObjectId_.end() && sameId->second == &item)
     byObjectId_.erase(sameId);
-  removeFrom(byName_, item.name, item);
-  removeFrom(byPhysicalName_, item.physicalName, item);
+  if (const auto namesakes = byName_.find(item.physicalName); namesakes != byName_.end()) {
+    std::erase(namesakes->second, &item);
+    if (namesakes->second.empty()) byName_.erase(namesakes);
+  }
   items_.erase(found);
-}
-
-void CachedItems::removeFrom(Names& names, const std::u16string& name, const CachedItem& item) {
-  const auto found = names.find(name);
-  if (found == names.end()) return;
-  std::erase(found->second, &item);
-  if (found->second.empty()) names.erase(found);
 }
 
 const CachedItem* CachedItems::find(const Guid& uuid) const {
@@ -57,10 +51,10 @@ const CachedItem* CachedItems::findByObjectId(int32_t id) const {
   return found == byObjectId_.end() ? nullptr : found->second;
 }
 
-const CachedItems::List& CachedItems::at(const Names& names, std::u16string_view name) {
+const CachedItems::List& CachedItems::named(std::u16string_view physicalName) const {
   static const List none;
-  const auto found = names.find(name);
-  return found == names.end() ? none : found->second;
+  const auto found = byName_.find(physicalName);
+  return found == byName_.end() ? none : found->second;
 }
 
 CachedRelationship::CachedRelationship(const Ref<ICatalogRelationship>& relationship)

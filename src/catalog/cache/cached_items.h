@@ -23,7 +23,7 @@ struct CachedItem {
   Ref<ICatalogItem> item;
   Guid uuid, type;
   int32_t objectId;
-  std::u16string name, physicalName;
+  std::u16string physicalName;
   bool isVisible;
 };
 
@@ -39,19 +39,12 @@ class CachedItems {
   const std::unordered_map<Guid, CachedItem>& all() const noexcept { return items_; }
   const CachedItem* find(const Guid& uuid) const;  // null if there is none
   const CachedItem* findByObjectId(int32_t id) const;
-  // Case-insensitive. The one that was put in last comes last.
-  const List& named(std::u16string_view name) const { return at(byName_, name); }
-  const List& physicallyNamed(std::u16string_view name) const { return at(byPhysicalName_, name); }
+  const List& named(std::u16string_view physicalName) const;  // case-insensitive; by ascending ObjectID
 
  private:
-  using Names = std::unordered_map<std::u16string, List, FoldCaseHash, FoldCaseEqual>;
-
-  static const List& at(const Names& names, std::u16string_view name);
-  static void removeFrom(Names& names, const std::u16string& name, const CachedItem& item);
-
   std::unordered_map<Guid, CachedItem> items_;
   std::unordered_map<int32_t, const CachedItem*> byObjectId_;
-  Names byName_, byPhysicalName_;
+  std::unordered_map<std::u16string, List, FoldCaseHash, FoldCaseEqual> byName_;
 };
 
 struct CachedRelationship {

@@ -7,13 +7,15 @@
 // decides that itself: it never holds replicas, historical markers and their relationships, because these change
 // without the catalog. Any other Answer is final.
 //
-// Lists are sorted by UUID. The objects are shared with the cache.
+// Lookups find the same as a search of the tables, only that lists are sorted by UUID. The objects are shared with the
+// cache.
 #pragma once
 
 #include <array>
 #include <optional>
 #include <string>
 #include <string_view>
+#include <unordered_set>
 #include <vector>
 
 #include <vorn/catalog.h>
@@ -53,20 +55,22 @@ class CatalogCache {
   Answer<Ref<INode>> BuildItemTypeNode(const Guid& type);              // the tree below the type
 
   // --- Items -----------------------------------------------------------------------------------------
-  // Unless there is a flag, hidden items are included.
+  // Unless there is a flag, hidden items are included. An item type includes its subtypes, and names are physical
+  // names. Of several items with a name, the one with the lowest ObjectID is found.
 
   Answer<Ref<ICatalogItem>> FindItem(const Guid& uuid);                // never null
   Answer<Ref<ICatalogItem>> FindItemByObjectID(int32_t id);            // never null
   Answer<Items> FindItemsByObjectID(const std::vector<int32_t>& ids);  // in this order; null for one that is not cached
   Answer<Ref<ICatalogItem>> FindItemByName(const Guid& type, std::u16string_view name);
-  // The items at the end of a path of names that starts in the root folder. `type` is the exact type of the items;
-  // without one, any will do.
-  Answer<Items> FindItemsByPath(const Guid& root, const std::vector<std::u16string>& names, std::optional<Guid> type);
+  // One step along a path: the items with this name, of any type, in these containers. `soughtType` is that of the item
+  // at the end of the path.
+  Answer<Items> FindContainedItems(const std::vector<Guid>& containers, std::u16string_view name,
+                                   const Guid& soughtType);
   Answer<Items> GetItemsOfType(const Guid& type, bool visibleOnly);
   Answer<Items> GetContainedItems(const Guid& container, bool visibleOnly);
   // The visible items below an item. A null node stands for a hidden item.
   Answer<Ref<INode>> BuildContainmentNode(const Guid& item);
-  // `itemType` is the exact type of the related items; without one, any will do.
+  // Without an item type, the related items may be of any type.
   Answer<Items> GetRelatedItems(const Guid& item, vornRelationshipDirection direction, const Guid& relationshipType,
                                 std::optional<Guid> itemType, bool visibleOnly);
   Answer<Ref<ICatalogItem>> FindRelatedItemByName(const Guid& origin, const Guid& relationshipType,
@@ -77,8 +81,7 @@ class CatalogCache {
   Answer<Ref<ICatalogRelationship>> FindRelationship(const Guid& uuid);  // never null
   Answer<Ref<ICatalogRelationship>> FindRelationshipByEnds(const Guid& type, const Guid& origin,
                                                            const Guid& destination);
-  Answer<Relationships> GetRelationshipsOfType(const Guid& type);  // only visible ones, as in the next list
-  Answer<Relationships> GetRelationshipsOfItem(const Guid& item, vornRelationshipDirection direction);
+  Answer<Relationships> GetRelationshipsOfType(const Guid& type);  // only visible ones
 
   // --- Edits -----------------------------------------------------------------------------------------
   // Call these when the rows have been written and the CatalogChange has been committed. None of them fails: whatever
@@ -129,6 +132,7 @@ class CatalogCache {
   bool holdsItemsOfType(const Guid& itemType) const;
   bool holdsRelatedItems(const Guid& item, vornRelationshipDirection direction, const Guid& relationshipType) const;
   bool isContainment(const CachedRelationship& relationship) const;
+  std::unordered_set<Guid> withSubtypes(const Guid& itemType) const;
 
   void load(IWorkspace& workspace, size_t tableCount);
   void reload(Table table);

@@ -1,6 +1,5 @@
 // The lookups of the cache, and the rules by which it answers.
 #include <map>
-#include <unordered_set>
 
 #include "catalog/cache/catalog_cache.h"
 #include "catalog/cache/uncached_types.h"
@@ -64,6 +63,11 @@ bool CatalogCache::holdsRelatedItems(const Guid& item, vornRelationshipDirection
 bool CatalogCache::isContainment(const CachedRelationship& relationship) const {
   const auto type = relationshipTypes_->find(relationship.type);
   return type && ask(*type, &ICatalogRelationshipType::get_IsContainment) != VARIANT_FALSE;
+}
+
+std::unordered_set<Guid> CatalogCache::withSubtypes(const Guid& itemType) const {
+  const auto types = itemTypes_->subtypes.walk(itemType);
+  return {types.begin(), types.end()};
 }
 
 // --- Types -------------------------------------------------------------------------------------------
@@ -140,44 +144,31 @@ CatalogCache::Answer<CatalogCache::Items> CatalogCache::FindItemsByObjectID(cons
   return found;
 }
 
-// Of several items with this name, the one whose type comes first in the tree of types is found, and of several of one
-// type the one that was written last.
 CatalogCache::Answer<Ref<ICatalogItem>> CatalogCache::FindItemByName(const Guid& type, std::u16string_view name) {
   if (!prepareItemsOfType(type)) return std::nullopt;
-  const CachedItems::List& named = items_->named(name);
-  if (named.empty()) return nullptr;
-  for (const Guid& subtype : itemTypes_->subtypes.walk(type)) {
-    const auto found = std::find_if(named.rbegin(), named.rend(), [&](auto item) { return item->type == subtype; });
-    if (found != named.rend()) return (*found)->item;
-  }
+  const auto types = withSubtypes(type);
+  for (const CachedItem* item : items_->named(name))
+    if (types.contains(item->type)) return item->item;
   return nullptr;
 }
 
-// Follows relationships of any type.
-CatalogCache::Answer<CatalogCache::Items> CatalogCache::FindItemsByPath(const Guid& root,
-                                                                        const std::vector<std::u16string>& names,
-                                                                        std::optional<Guid> type) {
-  if (!(type ? prepareItemsOfType(*type) : prepareItems())) return std::nullopt;
-  std::vector<Guid> level{root};
-  for (const std::u16string& name : names) {
-    std::vector<Guid> next;
-    for (const CachedItem* item : items_->physicallyNamed(name))
-      if (std::ranges::any_of(level,
-                              [&](const Guid& parent) { return !relationships_->between(parent, item->uuid).empty(); }))
-        next.push_back(item->uuid);
-    level = std::move(next);
-  }
+CatalogCache::Answer<CatalogCache::Items> CatalogCache::FindContainedItems(const std::vector<Guid>& containers,
+                                                                           std::u16string_view name,
+                                                                           const Guid& soughtType) {
+  if (!prepareItemsOfType(soughtType)) return std::nullopt;
   Items found;
-  for (const Guid& uuid : level)
-    if (const CachedItem* item = items_->find(uuid); item && (!type || item->type == *type))
+  for (const CachedItem* item : items_->named(name))
+    if (std::ranges::any_of(containers, [&](const Guid& container) {
+          return std::ranges::any_of(relationships_->between(container, item->uuid),
+                                     [&](const CachedRelationship* each) { return isContainment(*each); });
+        }))
       found.push_back(item->item);
   return found;
 }
 
 CatalogCache::Answer<CatalogCache::Items> CatalogCache::GetItemsOfType(const Guid& type, bool visibleOnly) {
   if (!prepareItemsOfType(type)) return std::nullopt;
-  const auto subtypes = itemTypes_->subtypes.walk(type);
-  const std::unordered_set<Guid> types(subtypes.begin(), subtypes.end());
+  const auto types = withSubtypes(type);
   SortedObjects<ICatalogItem> found;
   for (const auto& [uuid, item] : items_->all())
     if (types.contains(item.type) && (item.isVisible || !visibleOnly)) found.emplace(uuid, item.item);
@@ -187,11 +178,12 @@ CatalogCache::Answer<CatalogCache::Items> CatalogCache::GetItemsOfType(const Gui
 CatalogCache::Answer<CatalogCache::Items> CatalogCache::GetContainedItems(const Guid& container, bool visibleOnly) {
   if (!prepareItems() || !items_->find(container)) return std::nullopt;
   Items found;
+  std::unordered_set<Guid> seen;
   for (const CachedRelationship* relationship : relationships_->of(container, vornFromOrigin)) {
-    if ((visibleOnly && !relationship->isVisible) || !isContainment(*relationship)) continue;
+    if (!isContainment(*relationship)) continue;
     const CachedItem* item = items_->find(relationship->destination);
     if (!item) return std::nullopt;
-    if (item->isVisible || !visibleOnly) found.push_back(item->item);
+    if ((item->isVisible || !visibleOnly) && seen.insert(item->uuid).second) found.push_back(item->item);
   }
   return found;
 }
@@ -225,13 +217,14 @@ CatalogCache::Answer<CatalogCache::Items> CatalogCache::GetRelatedItems(const Gu
   if (!isOneEnd(direction) || !prepareRelationshipsOfType(relationshipType)) return std::nullopt;
   if (!(itemType ? holdsItemsOfType(*itemType) : holdsRelatedItems(item, direction, relationshipType)))
     return std::nullopt;
+  const auto types = itemType ? withSubtypes(*itemType) : std::unordered_set<Guid>();
   Items found;
   std::unordered_set<Guid> seen;
   for (const CachedRelationship* relationship : relationships_->of(item, direction)) {
-    if (relationship->type != relationshipType || (visibleOnly && !relationship->isVisible)) continue;
+    if (relationship->type != relationshipType) continue;
     const CachedItem* related =
         items_->find(direction == vornFromOrigin ? relationship->destination : relationship->origin);
-    if (related && (related->isVisible || !visibleOnly) && (!itemType || related->type == *itemType) &&
+    if (related && (related->isVisible || !visibleOnly) && (!itemType || types.contains(related->type)) &&
         seen.insert(related->uuid).second)
       found.push_back(related->item);
   }
@@ -243,8 +236,9 @@ CatalogCache::Answer<Ref<ICatalogItem>> CatalogCache::FindRelatedItemByName(cons
                                                                             const Guid& itemType,
                                                                             std::u16string_view name) {
   if (!prepareRelationshipsOfType(relationshipType) || !holdsItemsOfType(itemType)) return std::nullopt;
+  const auto types = withSubtypes(itemType);
   for (const CachedItem* item : items_->named(name)) {
-    if (item->type != itemType) continue;
+    if (!types.contains(item->type)) continue;
     for (const CachedRelationship* relationship : relationships_->between(origin, item->uuid))
       if (relationship->type == relationshipType) return item->item;
   }
@@ -274,15 +268,6 @@ CatalogCache::Answer<CatalogCache::Relationships> CatalogCache::GetRelationships
   for (const auto& [uuid, relationship] : relationships_->all())
     if (relationship.isVisible && relationship.type == type) found.emplace(uuid, relationship.relationship);
   return listOf(found);
-}
-
-CatalogCache::Answer<CatalogCache::Relationships> CatalogCache::GetRelationshipsOfItem(
-    const Guid& item, vornRelationshipDirection direction) {
-  if (!isOneEnd(direction) || !prepareItems() || !items_->find(item)) return std::nullopt;
-  Relationships found;
-  for (const CachedRelationship* relationship : relationships_->of(item, direction))
-    if (relationship->isVisible) found.push_back(relationship->relationship);
-  return found;
 }
 
 }  // namespace vorn::catalog

@@ -128,13 +128,14 @@ HRESULT CatalogInternals::TruncateItemTables() noexcept {
   return emptyTables(catalog(), {&catalog().items, &catalog().relationships});
 }
 
+// Holding the tables only saves time, so a table that cannot be opened is left out.
 HRESULT CatalogInternals::HoldTables(VARIANT_BOOL hold) noexcept {
   catalog().heldTables.clear();
   if (!hold) return S_OK;
-  return attempt<ICatalogDatasetImpl>([&] {
-    const auto workspace = catalog().workspace();
-    for (const CatalogTableBase* table : catalog().tables()) catalog().heldTables.push_back(table->open(*workspace));
-  });
+  for (const CatalogTableBase* table : catalog().tables())
+    if (failed(guard([&] { catalog().heldTables.push_back(table->open(*catalog().workspace())); })))
+      static_cast<void>(SetErrorInfo(0, nullptr));
+  return S_OK;
 }
 
 // A table looks its columns up again by itself when they have changed.

@@ -219,8 +219,9 @@ HRESULT CatalogInternals::GetRelatedOriginName(BSTR name, const Guid& itemType, 
       if (!*item) return std::nullopt;
       const Guid uuid = ask(**item, &ICatalogItem::get_UUID);
       if (const auto origins =
-              catalog().cache.GetRelatedItems(uuid, vornFromDestination, relationshipType, std::nullopt, true))
-        return origins->empty() ? std::nullopt : std::optional(ask(*origins->front(), &ICatalogItem::get_Name));
+              catalog().cache.GetRelatedItems(uuid, vornFromDestination, relationshipType, std::nullopt, false);
+          origins && !origins->empty())
+        return ask(*origins->front(), &ICatalogItem::get_Name);
     }
     const std::u16string isSought = isNamed(view(name)) + u" AND " + isOfType(catalog(), itemType);
     for (const auto& item : catalog().items.select(*catalog().workspace(), isSought)) {

@@ -189,8 +189,7 @@ Ref<ICatalogItemsResultPortion> nextItems(CatalogState& catalog, IResultPortionI
 Ref<ICatalogRelationshipsResultPortion> relationshipsOfItem(CatalogState& catalog, const Guid& item,
                                                             vornRelationshipDirection direction,
                                                             const ListOptions& options) {
-  if (!options.withHidden)
-    if (const auto cached = catalog.cache.GetRelationshipsOfItem(item, direction)) return wholeList(*cached, options);
+  // The cache is not asked, because it lacks the relationships to replicated datasets.
   const std::u16string fromOrigin = equals(c_fnCatalogRelationshipsOriginID, item);
   const std::u16string fromDestination = equals(c_fnCatalogRelationshipsDestID, item);
   std::u16string where;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <span>
 #include <unordered_map>
 
 #include <vorn/errors.h>
@@ -41,23 +42,27 @@ std::vector<std::u16string> namesIn(std::u16string_view path) {
   return names;
 }
 
-// Follows the path from the root folder, one level in each query.
-Ref<ICatalogItem> findByPath(CatalogState& catalog, const Guid& root, const Guid& type,
-                             const std::vector<std::u16string>& names, std::u16string_view path) {
-  const Ref<IWorkspace> workspace = catalog.workspace();
+// Follows the path from the root folder, one level in each search.
+Ref<ICatalogItem> findByPath(CatalogState& catalog, const Guid& root, const Guid& type, std::u16string_view path) {
+  const std::vector<std::u16string> names = namesIn(path);
+  if (names.empty()) return nullptr;
   std::vector<Guid> containers{root};
-  const auto isContained = [&] {
-    return isDestination(catalog,
-                         isIn(c_fnCatalogRelationshipsOriginID, containers) + u" AND " + isContainment(catalog));
+  const auto findNext = [&](const std::u16string& name) {
+    if (auto cached = catalog.cache.FindContainedItems(containers, name, type)) return *std::move(cached);
+    const std::u16string isInContainer =
+        isIn(c_fnCatalogRelationshipsOriginID, containers) + u" AND " + isContainment(catalog);
+    return catalog.items.select(*catalog.workspace(), isNamed(name) + u" AND " + isDestination(catalog, isInContainer));
   };
-  for (size_t level = 0; level + 1 < names.size(); ++level) {
-    const auto found = catalog.items.select(*workspace, isNamed(names[level]) + u" AND " + isContained());
+  for (const std::u16string& name : std::span(names).first(names.size() - 1)) {
+    const auto found = findNext(name);
     if (found.empty()) throw Failure(error::InvalidCatalogPath, std::u16string(path));
     containers.clear();
     for (const auto& container : found) containers.push_back(ask(*container, &ICatalogItem::get_UUID));
   }
-  return catalog.items.first(*workspace,
-                             isNamed(names.back()) + u" AND " + isOfType(catalog, type) + u" AND " + isContained());
+  const std::vector<Guid> types = withSubtypes(catalog, type);
+  for (const auto& item : findNext(names.back()))
+    if (std::ranges::count(types, ask(*item, &ICatalogItem::get_Type))) return item;
+  return nullptr;
 }
 
 std::unordered_map<Guid, Ref<IUnknown>> readVisibleItems(CatalogState& catalog, const std::vector<Guid>& uuids) {
@@ -116,13 +121,7 @@ HRESULT CatalogSearches::GetItemByPath(const Guid& type, BSTR path, ICatalogItem
     if (view(path).empty()) throw Failure(E_INVALIDARG);
     const Ref<ICatalogItem> root = required(catalog().rootFolder(), view(path));
     if (FoldCaseEqual()(ask(*root, &ICatalogItem::get_Path).view(), view(path))) return root;
-    const std::vector<std::u16string> names = namesIn(view(path));
-    if (names.empty()) throw Failure(error::ItemNotFound, std::u16string(view(path)));
-    const Guid rootId = ask(*root, &ICatalogItem::get_UUID);
-    const auto cached = catalog().cache.FindItemsByPath(rootId, names, type);
-    if (!cached) return required(findByPath(catalog(), rootId, type, names, view(path)));
-    if (cached->size() > 1) throw Failure(error::InvalidCatalogPath);
-    return required(cached->empty() ? nullptr : cached->front());
+    return required(findByPath(catalog(), ask(*root, &ICatalogItem::get_UUID), type, view(path)));
   });
 }
 
@@ -252,9 +251,9 @@ HRESULT CatalogSearches::GetItemTree(const Guid& item, INode** root) noexcept {
     const Ref<IWorkspace> workspace = catalog().workspace();
     if (!catalog().items.first(*workspace, equals(c_fnCatalogItemsUUID, item)))
       throw Failure(E_FAIL, u"There is no item with this id.");
-    // Unlike the cache, this follows relationships of every type.
     ParentIndex tree;
-    for (const auto& relationship : catalog().relationships.select(*workspace, kIsVisible))
+    for (const auto& relationship :
+         catalog().relationships.select(*workspace, isContainment(catalog()) + u" AND " + kIsVisible))
       tree.add(ask(*relationship, &ICatalogRelationship::get_DestID),
                ask(*relationship, &ICatalogRelationship::get_OriginID));
     const auto items = readVisibleItems(catalog(), tree.walk(item));
