@@ -1,5 +1,6 @@
 // The catalog: a workspace of the newer kind describes each of its datasets and domains there as an item, and relates
-// the items to each other. A host can add items of its own, such as folders and documents.
+// the items to each other. A host can add items of its own, such as folders. There is no type for documents and other
+// files until the host adds one (ICatalogItemTypesAdmin), for example below kItemItemType.
 //
 // Get the catalog from the workspace (IWorkspaceCatalog), and query it for the interfaces below. It does not keep the
 // workspace open: once that has closed, every method fails.
@@ -40,7 +41,7 @@ struct ICatalogItem : IUnknown {
   virtual HRESULT get_Name(BSTR* name) noexcept = 0;
   virtual HRESULT put_Name(BSTR name) noexcept = 0;
   // The qualified name of the dataset in upper case. If it is empty, the name is stored instead. put_Name empties it
-  // if it is the same as the old name.
+  // if it is the same as the old name, so that it follows the name.
   virtual HRESULT get_PhysicalName(BSTR* name) noexcept = 0;
   virtual HRESULT put_PhysicalName(BSTR name) noexcept = 0;
   virtual HRESULT Reserved9() noexcept { return E_NOTIMPL; }
@@ -59,7 +60,9 @@ struct ICatalogItem : IUnknown {
   virtual HRESULT get_DatasetSubtype2(int32_t* subtype) noexcept = 0;
   virtual HRESULT get_DatasetInfo1(BSTR* info) noexcept = 0;
   virtual HRESULT get_DatasetInfo2(BSTR* info) noexcept = 0;
-  // The names of the containers and of the item, each after a backslash. The path of the root folder is "\".
+  // The names of the containers and of the item, each after a backslash. The path of the root folder is "\". The
+  // catalog sets it, also when a container is renamed or moved. Only an item without a container has the path that it
+  // is given.
   virtual HRESULT get_Path(BSTR* path) noexcept = 0;
   virtual HRESULT put_Path(BSTR path) noexcept = 0;
   virtual HRESULT get_URL(BSTR* url) noexcept = 0;
@@ -239,17 +242,20 @@ inline constexpr Guid kNoContainer{"FB457B95-ECDD-42C4-8553-92DE2A5253DB"};
 // Changes the catalog. Every method is atomic.
 struct ICatalogEdit : IUnknown {
   static constexpr Guid iid{"08638295-2605-4CD4-8DC7-FF95ABEAD6FA"};
-  // Adds a copy of the item to a container, with a new UUID. A zero container means the root folder. Fails with
-  // error::ItemPathExists if the container has an item of that type and name, and with error::ItemNotFound if it
-  // cannot hold items of the type.
+  // Adds a copy of the item to a container, with a new UUID. A zero container means the root folder. The given item
+  // gets the UUID, the ObjectID, the path and the physical name of the copy. Fails with error::ItemPathExists if the
+  // container has an item of that type and name, with error::ItemNotFound if it cannot hold items of the type, and with
+  // error::InvalidName if the name is empty or contains a slash or a backslash, which separate the names in a path.
   virtual HRESULT AddItem(ICatalogItem* item, const Guid& container, ICatalogItem** added) noexcept = 0;
   // Also deletes everything that the item contains, and all relationships of the deleted items. S_OK if there is no
   // such item.
   virtual HRESULT DeleteItem(const Guid& uuid) noexcept = 0;
-  // Finds the stored item by its UUID; S_OK if there is none. A new name changes neither the item's path nor the paths
-  // of its contents.
+  // Finds the stored item by its UUID; S_OK if there is none. A new name also changes the paths of the item and of
+  // everything in it. It fails with error::InvalidName like that of an added item, but another item may have it.
   virtual HRESULT UpdateItem(ICatalogItem* item) noexcept = 0;
   // Fails with error::ItemRelationshipExists if these ends already have a relationship in this direction, of any type.
+  // To move an item, give its relationship with the container another origin, and the type that suits the two. This
+  // updates the paths of the item and of everything in it.
   virtual HRESULT AddRelationship(ICatalogRelationship* relationship, ICatalogRelationship** added) noexcept = 0;
   virtual HRESULT DeleteRelationship(const Guid& uuid) noexcept = 0;
   virtual HRESULT UpdateRelationship(ICatalogRelationship* relationship) noexcept = 0;

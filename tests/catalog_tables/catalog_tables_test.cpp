@@ -144,13 +144,13 @@ TEST_F(CatalogTablesTest, EveryPropertyOfAnItemIsStoredAndPartialItemsKeepTheRes
   ASSERT_EQ(edit_->AddItem(item.get(), {}, added.out()), S_OK) << lastError();
   const Guid uuid = ask(*added, &ICatalogItem::get_UUID);
 
-  const auto expectStored = [&](const char16_t* name, const char16_t* url) {
+  const auto expectStored = [&](const char16_t* name, const char16_t* physicalName, const char16_t* url) {
     const auto read = this->item(uuid);
     ASSERT_TRUE(read) << lastError();
     EXPECT_EQ(ask(*read, &ICatalogItem::get_Type), kTableItemType);
     EXPECT_EQ(ask(*read, &ICatalogItem::get_Name).view(), name);
-    EXPECT_EQ(ask(*read, &ICatalogItem::get_PhysicalName).view(), u"STRASSEN");
-    EXPECT_EQ(ask(*read, &ICatalogItem::get_Path).view(), u"\\Stra\u00dfen");
+    EXPECT_EQ(ask(*read, &ICatalogItem::get_PhysicalName).view(), physicalName);
+    EXPECT_EQ(ask(*read, &ICatalogItem::get_Path).str(), u"\\" + std::u16string(name));
     EXPECT_EQ(ask(*read, &ICatalogItem::get_URL).view(), url);
     EXPECT_EQ(ask(*read, &ICatalogItem::get_DatasetSubtype1), 3);
     EXPECT_EQ(ask(*read, &ICatalogItem::get_DatasetSubtype2), 4);
@@ -158,15 +158,16 @@ TEST_F(CatalogTablesTest, EveryPropertyOfAnItemIsStoredAndPartialItemsKeepTheRes
     EXPECT_EQ(ask(*read, &ICatalogItem::get_DatasetInfo2).view(), u"two");
     EXPECT_EQ(ask(*read, &ICatalogItem::get_Visible), VARIANT_FALSE);
   };
-  expectStored(u"Stra\u00dfen", u"http://trees");
+  expectStored(u"Stra\u00dfen", u"STRASSEN", u"http://trees");
 
-  // A new object with the UUID of the stored item knows only what is set.
+  // A new object with the UUID of the stored item knows only what is set. The physical name and the path follow the
+  // name.
   const auto change = create<ICatalogItem>(CLSID_CatalogItem);
   EXPECT_EQ(query<ICatalogItemImpl>(change)->put_UUID(uuid), S_OK);
   EXPECT_EQ(change->put_Name(BString(u"Roads")), S_OK);
   EXPECT_EQ(change->put_URL(nullptr), S_OK);
   ASSERT_EQ(edit_->UpdateItem(change.get()), S_OK) << lastError();
-  expectStored(u"Roads", u"");
+  expectStored(u"Roads", u"ROADS", u"");
 }
 
 TEST_F(CatalogTablesTest, FootprintsAreAreasInWgs84AndSurviveUpdatesAndCopies) {
@@ -294,6 +295,7 @@ TEST_F(CatalogTablesTest, OutlivesItsWorkspaceWithoutKeepingItOpen) {
   EXPECT_TRUE(item(town));
   ASSERT_EQ(catalog_->HoldTables(VARIANT_FALSE), S_OK);
   workspace_ = nullptr;
+  EXPECT_EQ(catalog_->HoldTables(VARIANT_TRUE), S_OK);  // there is nothing to hold
   EXPECT_FALSE(item(town));
   EXPECT_EQ(result_, E_UNEXPECTED);
   EXPECT_EQ(add(kFolderItemType, u"Park"), Guid());

@@ -311,6 +311,13 @@ void Publication::add(Subject& subject) {
   const bool isIdTaken = connection_.prepare("SELECT 1 FROM GDB_Items WHERE ObjectID = ?", subject.owner.id).number();
   const auto method = isIdTaken ? &ICatalogDatasetImpl::AddItemKeepingUUID : &ICatalogDatasetImpl::AddItemKeepingIds;
   check((*catalog_.*method)(item.get(), subject.container, Ref<ICatalogItem>().out()));
+  // A host may have moved the container. The definition contains the path, too.
+  if (const BString path = ask(*item, &ICatalogItem::get_Path); path.view() != subject.path) {
+    const auto element = queryOrThrow<IDataElement>(subject.definition);
+    check(element->put_CatalogPath(path));
+    check(item->putref_DataElement(element.get()));
+    check(edit_->UpdateItem(item.get()));
+  }
   if (subject.type == kReplicaItemType)
     GDBReplicationUtil::AddReplicaDatasetItems(
         workspace_, *edit_, subject.uuid,

@@ -39,6 +39,11 @@ std::u16string isContainedIn(const CatalogState& catalog, const std::vector<Guid
                  isIn(c_fnCatalogRelationshipsOriginID, containers) + u" AND " + isContainment(catalog));
 }
 
+std::u16string isContainerOf(const CatalogState& catalog, const Guid& item) {
+  return isAtEnd(catalog, c_fnCatalogRelationshipsOriginID,
+                 equals(c_fnCatalogRelationshipsDestID, item) + u" AND " + isContainment(catalog));
+}
+
 std::u16string isDestination(const CatalogState& catalog, const std::u16string& relationship) {
   std::u16string condition = u"EXISTS (SELECT 1 FROM " + sqlName(catalog.relationships.name()) + u" WHERE ";
   condition.append(c_fnCatalogRelationshipsDestID).append(u" = ").append(sqlName(catalog.items.name()));

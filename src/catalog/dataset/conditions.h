@@ -20,6 +20,7 @@ std::vector<Guid> withSubtypes(CatalogState& catalog, const Guid& type);
 std::u16string isNamed(std::u16string_view name);  // compares the physical name, which is indexed
 std::u16string isOfType(CatalogState& catalog, const Guid& type);
 std::u16string isContainedIn(const CatalogState& catalog, const std::vector<Guid>& containers);
+std::u16string isContainerOf(const CatalogState& catalog, const Guid& item);
 // The item is the destination of a relationship that meets the condition. Tests one item after the other, so it is fast
 // if the other conditions leave few of them.
 std::u16string isDestination(const CatalogState& catalog, const std::u16string& relationship);

@@ -1,7 +1,6 @@
 #include "catalog/dataset/edits.h"
 
 #include <algorithm>
-#include <optional>
 #include <span>
 #include <unordered_set>
 
@@ -12,6 +11,7 @@
 #include "catalog/cache/catalog_change.h"
 #include "catalog/dataset/catalog_dataset.h"
 #include "catalog/dataset/conditions.h"
+#include "catalog/values/item_columns.h"
 #include "catalog/values/new_values.h"
 #include "core/workspace/catalog.h"
 #include "core/workspace/catalog_path.h"
@@ -47,6 +47,39 @@ bool haveSameReplicationId(ICatalogItem& item, ICatalogItem& other) {
 std::vector<Guid> batchAt(const std::vector<Guid>& items, size_t start) {
   const auto batch = std::span(items).subspan(start, std::min(kItemsPerStatement, items.size() - start));
   return {batch.begin(), batch.end()};
+}
+
+std::u16string pathIn(const BString& container, const BString& name) {
+  return MerivalUtil::MakePath(container.empty() ? GdbCatalogUtil::GetRootFolderPath() : container.view(), name.view());
+}
+
+// A search by path must find the item. Replicated datasets are not below the root folder.
+void requirePathName(ICatalogItem& item) {
+  const BString name = ask(item, &ICatalogItem::get_Name);
+  if (isReplicatedDataset(ask(item, &ICatalogItem::get_Type))) return;
+  if (name.empty() || name.view().find_first_of(u"\\/") != std::u16string_view::npos)
+    throw Failure(error::InvalidName, u"An item in a container needs a name without slashes: " + name.str());
+}
+
+// An item that was renamed without its physical name gets the one that it would have got with it.
+void completePhysicalName(ICatalogItem& item, ICatalogItem& stored) {
+  const auto columns = query<ICatalogItemColumns>(&item);
+  const uint32_t known = columns ? ask(*columns, &ICatalogItemColumns::get_KnownColumns) : ~0u;
+  if (!(known & NameColumn) || (known & PhysicalNameColumn)) return;
+  check(stored.put_Name(ask(item, &ICatalogItem::get_Name)));
+  check(item.put_PhysicalName(ask(stored, &ICatalogItem::get_PhysicalName)));
+}
+
+// The definition of a dataset contains the path, too. That of a link has the path of another dataset.
+void setPath(ICatalogItem& item, const std::u16string& path) {
+  const bool isLink = ask(item, &ICatalogItem::get_IsLink) != VARIANT_FALSE;
+  check(item.put_Path(BString(path)));
+  Ref<IUnknown> definition;
+  if (isLink || !hasValue(item.get_DataElement(definition.out()))) return check(SetErrorInfo(0, nullptr));
+  const auto element = query<IDataElement>(definition);
+  if (!element || ask(*element, &IDataElement::get_CatalogPath).empty()) return;
+  check(element->put_CatalogPath(BString(path)));
+  check(item.putref_DataElement(element.get()));
 }
 
 // The item has the same relationship to the same container.
@@ -103,9 +136,8 @@ void CatalogEdits::requireNoNamesake(ICatalogItem& item, ICatalogRelationship* p
 Ref<ICatalogRelationship> CatalogEdits::placeIn(const Guid& container, ICatalogItem& item) {
   const Ref<ICatalogItem> holder = container == Guid{} ? catalog().rootFolder() : catalog().findItem(container);
   if (!holder) throw Failure(error::ItemNotFound, u"The container does not exist.");
-  const BString path = ask(*holder, &ICatalogItem::get_Path), name = ask(item, &ICatalogItem::get_Name);
-  check(item.put_Path(
-      BString(MerivalUtil::MakePath(path.empty() ? GdbCatalogUtil::GetRootFolderPath() : path.view(), name.view()))));
+  requirePathName(item);
+  check(item.put_Path(BString(pathIn(ask(*holder, &ICatalogItem::get_Path), ask(item, &ICatalogItem::get_Name)))));
   return newRelationship(
       {.type = containmentType(ask(*holder, &ICatalogItem::get_Type), ask(item, &ICatalogItem::get_Type)),
        .origin = ask(*holder, &ICatalogItem::get_UUID),
@@ -130,6 +162,7 @@ Ref<ICatalogItem> CatalogEdits::add(ICatalogItem& source, const Guid& container,
   }
   const BString name = ask(*item, &ICatalogItem::get_Name);
   check(source.put_Path(ask(*item, &ICatalogItem::get_Path)));
+  check(source.put_PhysicalName(ask(*item, &ICatalogItem::get_PhysicalName)));
   change.commit();
 
   catalog().tableNames.forget(name.view());
@@ -165,10 +198,70 @@ HRESULT CatalogEdits::AddRelationship(ICatalogRelationship* relationship, ICatal
     requireNewPair(*relationship, {});
     const Guid uuid = catalog().relationships.insert(change.workspace(), *relationship).uuid;
     auto stored = ask(*details, &ICatalogRelationshipImpl::Clone);
+    const std::vector<Guid> moved = updatePathsAfter(change.workspace(), {relationship});
     change.commit();
     catalog().cache.ReplaceRelationship(uuid);
+    for (const Guid& item : moved) catalog().cache.ReplaceItem(item);
     return stored;
   });
+}
+
+// --- Paths -----------------------------------------------------------------------------------------
+
+// Returns the path that the item has through one of its containers, if possible the present one. Returns nothing if it
+// has no container.
+std::optional<std::u16string> CatalogEdits::pathOf(IWorkspace& workspace, ICatalogItem& item) {
+  const BString present = ask(item, &ICatalogItem::get_Path), name = ask(item, &ICatalogItem::get_Name);
+  std::vector<std::u16string> paths;
+  catalog().items.read(workspace, isContainerOf(catalog(), ask(item, &ICatalogItem::get_UUID)), c_fnCatalogItemsPath,
+                       [&](IRow& row) {
+                         const auto container = query<ICatalogItem>(catalog().items.valueOf(workspace, row));
+                         paths.push_back(pathIn(ask(*container, &ICatalogItem::get_Path), name));
+                       });
+  if (paths.empty()) return std::nullopt;
+  return std::ranges::count(paths, present.view()) ? present.str() : paths.front();
+}
+
+// Call this when items have been renamed or have got other containers or new paths. Updates their paths and those of
+// everything in them, and returns the changed items. Containers may contain each other.
+std::vector<Guid> CatalogEdits::updatePaths(IWorkspace& workspace, const std::vector<Guid>& items, bool haveNewPaths) {
+  std::vector<Guid> changed, waiting = items;
+  std::unordered_set<Guid> seen;
+  for (size_t next = 0; next < waiting.size(); ++next) {
+    const Guid uuid = waiting[next];
+    const auto item = catalog().items.first(workspace, equals(c_fnCatalogItemsUUID, uuid));
+    if (!item || !seen.insert(uuid).second) continue;
+    const bool isGiven = next < items.size();
+    const std::optional<std::u16string> path = pathOf(workspace, *item);
+    const bool isOutdated = path && ask(*item, &ICatalogItem::get_Path).view() != *path;
+    if (!isOutdated && !(isGiven && haveNewPaths)) continue;
+    if (isGiven && path) requirePathName(*item);
+    if (isOutdated) {
+      setPath(*item, *path);
+      catalog().items.update(workspace, uuid, *item);
+      changed.push_back(uuid);
+    }
+    catalog().items.read(workspace, isContainedIn(catalog(), {uuid}), c_fnCatalogItemsUUID, [&](IRow& row) {
+      const auto contained = query<ICatalogItem>(catalog().items.valueOf(workspace, row));
+      waiting.push_back(ask(*contained, &ICatalogItem::get_UUID));
+    });
+  }
+  return changed;
+}
+
+// The same for relationships that were added, changed or deleted.
+std::vector<Guid> CatalogEdits::updatePathsAfter(IWorkspace& workspace,
+                                                 std::initializer_list<ICatalogRelationship*> changed) {
+  std::vector<Guid> items;
+  for (ICatalogRelationship* relationship : changed) {
+    Ref<ICatalogRelationshipType> type;
+    const HRESULT result =
+        catalog().GetRelationshipType(ask(*relationship, &ICatalogRelationship::get_Type), type.out());
+    check(result == error::ItemNotFound ? SetErrorInfo(0, nullptr) : result);  // the type may have been deleted
+    if (type && ask(*type, &ICatalogRelationshipType::get_IsContainment))
+      items.push_back(ask(*relationship, &ICatalogRelationship::get_DestID));
+  }
+  return updatePaths(workspace, items);
 }
 
 // --- Updating --------------------------------------------------------------------------------------
@@ -179,13 +272,22 @@ HRESULT CatalogEdits::UpdateItem(ICatalogItem* item) noexcept {
     const Guid uuid = ask(*item, &ICatalogItem::get_UUID);
     if (uuid == Guid{}) throw Failure(E_FAIL, u"The item is not stored.");
     CatalogChange change(catalog());
-    const bool exists = catalog().items.update(change.workspace(), uuid, *item);
+    const std::u16string isItem = equals(c_fnCatalogItemsUUID, uuid);
+    const auto stored = catalog().items.first(change.workspace(), isItem);
+    if (!stored) return change.commit();
+    const BString path = ask(*item, &ICatalogItem::get_Path);
+    const bool hasNewPath = !path.empty() && path.view() != ask(*stored, &ICatalogItem::get_Path).view();
+    completePhysicalName(*item, *stored);
+    catalog().items.update(change.workspace(), uuid, *item);
+    const std::vector<Guid> moved = updatePaths(change.workspace(), {uuid}, hasNewPath);
+    if (!moved.empty())
+      check(item->put_Path(ask(*catalog().items.first(change.workspace(), isItem), &ICatalogItem::get_Path)));
     const BString name = ask(*item, &ICatalogItem::get_Name);
     change.commit();
-    if (!exists) return;
     catalog().tableNames.forget(uuid);
     catalog().tableNames.forget(name.view());
     catalog().cache.ReplaceItem(uuid);
+    for (const Guid& other : moved) catalog().cache.ReplaceItem(other);
   });
 }
 
@@ -196,9 +298,13 @@ HRESULT CatalogEdits::UpdateRelationship(ICatalogRelationship* relationship) noe
     if (uuid == Guid{}) throw Failure(E_FAIL, u"The relationship is not stored.");
     CatalogChange change(catalog());
     requireNewPair(*relationship, uuid);
-    const bool exists = catalog().relationships.update(change.workspace(), uuid, *relationship);
+    const auto previous = catalog().relationships.first(change.workspace(), equals(c_fnCatalogRelationshipsUUID, uuid));
+    if (!previous) return change.commit();
+    catalog().relationships.update(change.workspace(), uuid, *relationship);
+    const std::vector<Guid> moved = updatePathsAfter(change.workspace(), {previous.get(), relationship});
     change.commit();
-    if (exists) catalog().cache.ReplaceRelationship(uuid);
+    catalog().cache.ReplaceRelationship(uuid);
+    for (const Guid& item : moved) catalog().cache.ReplaceItem(item);
   });
 }
 
@@ -238,9 +344,14 @@ HRESULT CatalogEdits::DeleteItem(const Guid& uuid) noexcept {
 HRESULT CatalogEdits::DeleteRelationship(const Guid& uuid) noexcept {
   return attempt<ICatalogSearch>([&] {
     CatalogChange change(catalog());
-    catalog().relationships.remove(change.workspace(), equals(c_fnCatalogRelationshipsUUID, uuid));
+    const std::u16string isSought = equals(c_fnCatalogRelationshipsUUID, uuid);
+    const auto previous = catalog().relationships.first(change.workspace(), isSought);
+    if (!previous) return change.commit();
+    catalog().relationships.remove(change.workspace(), isSought);
+    const std::vector<Guid> moved = updatePathsAfter(change.workspace(), {previous.get()});
     change.commit();
     catalog().cache.RemoveRelationshipByUUID(uuid);
+    for (const Guid& item : moved) catalog().cache.ReplaceItem(item);
   });
 }
 

@@ -1,6 +1,9 @@
 // Adds, deletes and updates items and relationships.
 #pragma once
 
+#include <initializer_list>
+#include <optional>
+#include <string>
 #include <vector>
 
 #include "catalog/dataset/catalog_entry.h"
@@ -26,6 +29,9 @@ class CatalogEdits : public CatalogEntry<CatalogEdits, ICatalogEdit> {
   Ref<ICatalogRelationship> placeIn(const Guid& container, ICatalogItem& item);
   void requireNoNamesake(ICatalogItem& item, ICatalogRelationship* place);
   void requireNewPair(ICatalogRelationship& relationship, const Guid& uuid);
+  std::vector<Guid> updatePaths(IWorkspace& workspace, const std::vector<Guid>& items, bool haveNewPaths = false);
+  std::vector<Guid> updatePathsAfter(IWorkspace& workspace, std::initializer_list<ICatalogRelationship*> changed);
+  std::optional<std::u16string> pathOf(IWorkspace& workspace, ICatalogItem& item);
   std::vector<Guid> withContents(IWorkspace& workspace, const Guid& item);
 };
 

@@ -37,9 +37,12 @@ HRESULT CatalogItem::Deserialize(IXMLSerializeData* data) noexcept {
   return Implements::Deserialize(data);
 }
 
-// The physical name is usually the name in upper case, and then changes with it. An empty one is stored as the name.
+// The physical name is usually the name in upper case, and then changes with it. An empty one is stored as the name. If
+// only one of the two was read, the catalog compares the stored ones when the item is updated.
 HRESULT CatalogItem::put_Name(BSTR name) noexcept {
-  if (!values_.physicalName.empty() && FoldCaseEqual()(values_.physicalName, values_.name))
+  if (values_.workspace && !(values_.known & catalog::NameColumn))
+    values_.known &= ~catalog::PhysicalNameColumn;
+  else if (!values_.physicalName.empty() && FoldCaseEqual()(values_.physicalName, values_.name))
     RETURN_IF_FAILED(put_PhysicalName(nullptr));
   return set(values_.name, name, catalog::NameColumn);
 }
