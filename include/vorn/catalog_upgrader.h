@@ -4,8 +4,8 @@
 //   upgrader->CheckPrerequisites(VARIANT_TRUE);
 //   upgrader->Upgrade();
 //
-// After a failure or a cancellation, the workspace is as it was before. Everything is logged in the file
-// vorn/GDBUpgrade.log below $XDG_DATA_HOME or ~/.local/share, which is deleted after an upgrade without errors.
+// After a failure or a cancellation, the workspace is as it was before. If there was an error, the log of the upgrade
+// is kept as vorn/GDBUpgrade.log below $XDG_DATA_HOME or ~/.local/share.
 #pragma once
 
 #include <vorn/catalog.h>
@@ -25,7 +25,8 @@ struct IGPMessages : IUnknown {
 
 // The later methods are for the workspace extensions that take part in an upgrade; see IWorkspaceExtensionImpl. The
 // LogError methods return the code that they are given, and undo the upgrade unless put_RollbackOnError has turned that
-// off. All methods that log clear the thread's error information, after writing its records to the log.
+// off, or only the old tables are left to delete. All methods that log clear the thread's error information, after
+// writing its records to the log.
 struct ICatalogUpgraderImpl : IUnknown {
   static constexpr Guid iid{"2012E1FE-EB15-4C70-8D8A-98317C9624E3"};
   // Checks whether the workspace can be upgraded. Returns the first failure, but continues after most of them, so that
