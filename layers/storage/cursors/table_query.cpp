@@ -149,7 +149,8 @@ std::string TableQuery::print(const TableSchema& table, const SqlClause& clause)
   return toUtf8(clause.print([&](size_t index) -> std::u16string {
     const std::u16string& name = clause.columns()[index];
     const int field = result_ ? result_->resolve(name) : findField(table, name);
-    if (field >= 0) return toUtf16((table.fields[field].comparesAsNumber ? "+" : "") + column(table, field));
+    if (field >= 0)
+      return toUtf16(fmt::format("{}{}", table.fields[field].comparesAsNumber ? "+" : "", column(table, field)));
     const auto isName = [&](std::u16string_view other) { return FoldCaseEqual()(name, other); };
     const bool isRowId = !result_ && std::ranges::any_of(std::array{u"rowid", u"oid", u"_rowid_"}, isName);
     return isRowId ? toUtf16(objectId()) : std::u16string();
