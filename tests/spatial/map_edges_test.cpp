@@ -36,6 +36,8 @@ TEST(MapEdgesTest, AStoredShapeContainsTheSamePlacesAsBefore) {
       {kWgs84, kWebMercator, {180, -10}, 15},  // longitudes beyond 180
       {kWebMercator, 3832, {-3340 * kKilometre, 1000 * kKilometre}, 900 * kKilometre},
       {3832, 54030, {3340 * kKilometre, 5000 * kKilometre}, 900 * kKilometre},
+      {4167, kWgs84, {178, -40}, 15},  // PROJ leaves longitudes beyond 180 as they are
+      {4230, kWgs84, {181, 60}, 15},
   };
   std::mt19937 random(32);
   const auto upTo = [&](double limit) { return limit * random() / std::mt19937::max(); };

@@ -27,7 +27,7 @@ class EdgeTest {
     const System target = isTargetGeographic_ ? to : geographicSystemOf(*to);
     const double centre = isTargetGeographic_ ? 0 : originOf(*to).X / target->unitFactor;
     turn_ = turnOf(*source_);
-    edge_ = PointProjection(target, source_)({centre, 0}).X + turn_ / 2;
+    edge_ = PointProjection(target, source_)({centre, 0}).X - turn_ / 2;
     if (!isSourceGeographic_ && !isTargetGeographic_) findClearArea(from);
   }
 
@@ -39,7 +39,9 @@ class EdgeTest {
  private:
   bool isBetweenEdges(const WKSEnvelope& bounds) const noexcept {
     const double margin = turn_ / 3600;  // more than a datum shift moves a place
-    return std::floor((bounds.XMin - margin - edge_) / turn_) == std::floor((bounds.XMax + margin - edge_) / turn_);
+    const double map = std::floor((bounds.XMin - margin - edge_) / turn_);
+    // PROJ may leave a longitude of another turn as it is, unless it also projects it.
+    return map == std::floor((bounds.XMax + margin - edge_) / turn_) && (map == 0 || !isTargetGeographic_);
   }
 
   // A segment on a local map spans less than half a turn, unless it crosses the date line. A pole has no longitude.
@@ -104,7 +106,7 @@ class EdgeTest {
   const System source_;
   const bool isSourceGeographic_, isTargetGeographic_;
   double turn_;
-  double edge_;        // the longitude of the target's edge in the source's geographic system
+  double edge_;        // the longitude of the target's western edge in the source's geographic system
   WKSEnvelope clear_;  // in the source system, if both are projected
 };
 
@@ -225,7 +227,9 @@ class ShapeCutter {
       for (size_t i = range.begin; i < range.end; ++i) {
         const Measures measures = pieces.shape.measuresAt(i);
         if (const uint32_t vertex = vertexOf(i); vertex != kOnEdge) {
-          path.append(images_[vertex], measures);
+          WKSPoint image = images_[vertex];
+          if (isTargetGeographic_) image.X = route_.target().nearestLongitude(image.X, pieces.shape.points[i].X);
+          path.append(image, measures);
           continue;
         }
         const WKSPoint place = onMap(pieces.shape.points[i]);
@@ -306,9 +310,16 @@ Seam GeographicRoute::seam(double tolerance) const noexcept {
   return {(box.XMin + box.XMax) / 2 - target_->turn / 2, target_->turn, tolerance};
 }
 
+void moveToMap(std::span<WKSPoint> points, const System& system) {
+  if (!isGeographic(system)) return;
+  const std::shared_ptr<const Coverage> coverage = coverageOf(system);
+  for (WKSPoint& point : points) point.X = coverage->nearestLongitude(point.X, 0);
+}
+
 bool project(Shape& shape, const System& from, const System& to) {
   if (!needsProjection(from, to) || shape.isEmpty()) return false;
   std::vector<WKSPoint> images = projectedVertices(shape, from, to);
+  if (shape.type == vornGeometryPoint || shape.type == vornGeometryMultipoint) moveToMap(images, to);
   if (typeHasParts(shape.type) && !edgeTest(from, to).isClear(shape, images)) {
     if (std::optional<Shape> pieces = ShapeCutter(from, to, shape, images).run()) {
       std::swap(shape, *pieces);

@@ -13,6 +13,10 @@ namespace vorn::geometry {
 // edge of that pole. Apart from these places, no vertex is added. A shape of one part, such as a ring, is not cut.
 bool project(Shape& shape, const System& from, const System& to);
 
+// Moves single points whose longitudes lie beyond the date line by whole turns, since PROJ may leave them there. Does
+// nothing in a projected system.
+void moveToMap(std::span<WKSPoint> points, const System& system);
+
 // Leads from one system to another by way of the longitudes and latitudes that the target is based on.
 class GeographicRoute {
  public:

@@ -146,6 +146,7 @@ Shape projectedPoints(const Shape& shape, const System& from, const System& to) 
     const WKSPoint image = projection(point);
     result.points.push_back(isFinite(image) ? image : kUnreachable);
   }
+  moveToMap(result.points, to);
   return result;
 }
 
