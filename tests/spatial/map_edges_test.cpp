@@ -78,6 +78,43 @@ TEST(MapEdgesTest, AStoredShapeContainsTheSamePlacesAsBefore) {
   }
 }
 
+Ref<IGeometry> disc(int32_t system, double radius) {
+  Points border;
+  for (int i = 0; i < 360; ++i)
+    border.push_back({radius * std::cos(i * M_PI / 180), radius * std::sin(i * M_PI / 180)});
+  return in(system, polygon(border));
+}
+
+TEST(MapEdgesTest, ASmallPolygonAroundAPoleKeepsItsArea) {
+  for (const int32_t equalArea : {3577, 5070, 8857}) {
+    const auto pole = disc(6931, 50 * kKilometre);
+    const double area = get(pole, &IArea::get_Area);
+    ASSERT_EQ(pole->Project(reference(equalArea).get()), S_OK);
+    EXPECT_NEAR(get(pole, &IArea::get_Area), area, 0.02 * area) << equalArea;
+  }
+}
+
+TEST(MapEdgesTest, AMapAroundOnePoleRefusesPolygonsAroundTheOther) {
+  const Points cap = {{-180, -90}, {180, -90}, {180, -70}, {0, -70}, {-180, -70}};
+  for (const auto& land : {disc(3031, 2000 * kKilometre), in(kWgs84, polygon(cap))})
+    for (const int32_t system : {3413, 6931, 3576}) {
+      const double area = get(land, &IArea::get_Area);
+      EXPECT_EQ(land->Project(reference(system).get()), E_FAIL) << system;
+      EXPECT_EQ(get(land, &IArea::get_Area), area);
+    }
+}
+
+// PROJ's inverse of this projection is off by metres at the latitudes that its table lists.
+TEST(MapEdgesTest, AShapeThatWasCutCanBeProjectedBack) {
+  for (const double latitude : {-65, 35, 45}) {
+    const double south = latitude - 0.1, north = latitude + 0.1;
+    const auto island = in(kWgs84, polygon({{179, south}, {179, north}, {181, north}, {181, south}}));
+    ASSERT_EQ(island->Project(reference(54030).get()), S_OK);
+    EXPECT_EQ(island->Project(reference(kWgs84).get()), S_OK) << latitude;
+    EXPECT_NEAR(get(island, &IArea::get_Area), 0.4, 0.001);
+  }
+}
+
 TEST(MapEdgesTest, AHoleThatTouchesItsRingStaysAHole) {
   std::mt19937 random(2);
   const auto upTo = [&](double limit) { return limit * random() / std::mt19937::max(); };

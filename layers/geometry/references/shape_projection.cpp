@@ -5,6 +5,7 @@
 #include <map>
 #include <optional>
 
+#include "framework/text/utf8.h"
 #include "geometry/shapes/measure.h"
 #include "geometry/shapes/point_locator.h"
 #include "geometry/shapes/simplify.h"
@@ -80,6 +81,10 @@ class EdgeTest {
     }
   }
   bool isClearArea(const WKSEnvelope& area, const PointProjection& projection) const {
+    for (const double latitude : {-turn_ / 4, turn_ / 4}) {  // the edge may end at a pole between two points
+      const WKSPoint pole = projection({0, latitude});
+      if (area.XMin < pole.X && pole.X < area.XMax && area.YMin < pole.Y && pole.Y < area.YMax) return false;
+    }
     double last = NAN;
     return !area.IsEmpty() && forEachOfGrid(area, [&](WKSPoint point) {
       const double longitude = projection.inverse(point).X;
@@ -128,10 +133,12 @@ class ShapeCutter {
         tolerance_(defaultTolerance(*to)),
         shape_(shape),
         images_(images),
-        places_(shape.emptyLike()) {}
+        places_(shape.emptyLike()),
+        targetName_(to->name) {}
 
   // Returns nothing if the map has no edge at which it could tear the shape, or if a vertex lies nowhere on the earth.
   std::optional<Shape> run() {
+    if (route_.target().pole) requireNoFarPole();
     if (!route_.target().hasSeam) return std::nullopt;
     for (size_t part = 0; part < shape_.partCount(); ++part) findPlaces(shape_.part(part));
     if (!std::ranges::all_of(places_.points, isFinite)) return std::nullopt;
@@ -140,6 +147,18 @@ class ShapeCutter {
   }
 
  private:
+  // A map around one pole would turn a polygon around the other inside out.
+  void requireNoFarPole() const {
+    const double farPole = -route_.target().pole;
+    const Poles inside = route_.polesIn(shape_);
+    const auto isFarPole = [&](WKSPoint point) {
+      const WKSPoint place = route_.placeOf(point, {0, 0});
+      return isOnPoleEdge(place) && place.Y * farPole > 0;
+    };
+    if ((farPole < 0 ? inside.south : inside.north) || std::ranges::any_of(shape_.points, isFarPole))
+      throw Failure(E_FAIL, toUtf16("The shape reaches a pole that is not on the map of " + targetName_ + "."));
+  }
+
   // Finds the longitudes and latitudes of a part. A pole lies at the longitudes of both its neighbours, so it becomes a
   // segment along the edge of the map. A ring through a pole starts there.
   void findPlaces(Range part) {
@@ -185,6 +204,8 @@ class ShapeCutter {
 
   static constexpr int kMostHalvings = 12;
   static constexpr double kEdgeDeviation = 0.0001;  // per length
+  static constexpr double kStripDeviation = 0.001;  // per width
+  static constexpr double kInverseError = 3e-7;     // of half a turn
 
   double angularTolerance() const noexcept { return defaultTolerance(*route_.target().geographic); }
   WKSPoint placeOfFirst(size_t vertex) const {
@@ -234,8 +255,8 @@ class ShapeCutter {
         }
         const WKSPoint place = onMap(pieces.shape.points[i]);
         if (i > range.begin && vertexOf(i - 1) == kOnEdge && !isTargetGeographic_)
-          followEdge(path, onMap(pieces.shape.points[i - 1]), place, measures);
-        const WKSPoint image = route_.imageOf(place);
+          followEdge(path, onMap(pieces.shape.points[i - 1]), place, pieces.shape.partPoints(part), measures);
+        const WKSPoint image = imageOnEdge(place);
         if (i + 1 == range.end || !repeatsLast(path, image)) path.append(image, measures);
       }
       result.addParts(path);
@@ -243,21 +264,53 @@ class ShapeCutter {
     return result;
   }
 
+  // The inverse of some projections is off by metres at certain latitudes, and fails if that leads off the map.
+  WKSPoint imageOnEdge(WKSPoint place) const {
+    const WKSPoint image = route_.imageOf(place);
+    if (isTargetGeographic_ || isFinite(route_.placeOfImage(image))) return image;
+    const WKSEnvelope& box = route_.target().box;
+    const double share = 1 - kInverseError;
+    const double centre = (box.XMin + box.XMax) / 2;
+    return route_.imageOf({centre + (place.X - centre) * share, place.Y});
+  }
+
   // The edge of a pole may be a single point of the map.
   bool repeatsLast(const Shape& path, WKSPoint image) const noexcept {
     return !path.points.empty() && distance(path.points.back(), image) <= tolerance_;
   }
 
-  void followEdge(Shape& path, WKSPoint from, WKSPoint to, Measures measures) const {
-    Shape edge(vornGeometryPath);
-    edge.points = {from, to};
-    Shape curve = traced(edge, tolerance_, [&](WKSPoint place, WKSPoint) { return route_.imageOf(place); });
-    generalize(curve, std::max(tolerance_, kEdgeDeviation * lengthOf(curve)));
+  void followEdge(Shape& path, WKSPoint from, WKSPoint to, std::span<const WKSPoint> piece, Measures measures) const {
+    const Shape curve = from.X == to.X ? meridian(from, to) : edgeOfPole(from, to, piece);
     const Measures last = path.measuresAt(path.points.size() - 1);
     for (size_t i = 1; i + 1 < curve.points.size(); ++i) {
       const double ratio = static_cast<double>(i) / static_cast<double>(curve.points.size() - 1);
       if (!repeatsLast(path, curve.points[i])) path.append(curve.points[i], between(last, measures, ratio));
     }
+  }
+
+  Shape meridian(WKSPoint from, WKSPoint to) const {
+    Shape edge(vornGeometryPath);
+    edge.points = {from, to};
+    Shape curve = traced(edge, tolerance_, [&](WKSPoint place, WKSPoint) { return imageOnEdge(place); });
+    generalize(curve, std::max(tolerance_, kEdgeDeviation * lengthOf(curve)));
+    return curve;
+  }
+  // The piece may be a narrow strip along the edge. So the edge gets a vertex at the longitude of each vertex of the
+  // piece, and both sides of the strip bend alike.
+  Shape edgeOfPole(WKSPoint from, WKSPoint to, std::span<const WKSPoint> piece) const {
+    std::vector<WKSPoint> places = {from, to};
+    double width = INFINITY;
+    for (const WKSPoint place : piece) {
+      if (!((place.X - from.X) * (place.X - to.X) < 0)) continue;
+      places.push_back({place.X, from.Y});
+      if (place.Y != from.Y) width = std::min(width, distance(route_.imageOf(place), route_.imageOf(places.back())));
+    }
+    const double direction = to.X - from.X;
+    std::ranges::sort(places, {}, [&](WKSPoint place) { return place.X * direction; });
+    Shape edge(vornGeometryPath);
+    for (const WKSPoint place : places) edge.points.push_back(route_.imageOf(place));
+    if (std::isfinite(width)) generalize(edge, std::max(tolerance_, kStripDeviation * width));
+    return edge;
   }
 
   const GeographicRoute route_;
@@ -267,6 +320,7 @@ class ShapeCutter {
   const std::vector<WKSPoint>& images_;
   Shape places_;                    // longitudes and latitudes
   std::vector<uint32_t> vertices_;  // the vertex of each place, or kOnEdge for a pole
+  const std::string& targetName_;
 };
 
 }  // namespace

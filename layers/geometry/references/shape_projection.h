@@ -29,6 +29,7 @@ class GeographicRoute {
   // Among the longitudes that differ by whole turns, returns the one that is nearest to `nearby`.
   WKSPoint placeOf(WKSPoint point, WKSPoint nearby) const;
   WKSPoint imageOf(WKSPoint place) const { return toTarget_(place); }
+  WKSPoint placeOfImage(WKSPoint image) const { return toTarget_.inverse(image); }
   // Returns the point of the source system at which the pole of a hemisphere lies, -1 or 1. It may not be finite.
   WKSPoint poleInSource(int hemisphere) const;
   // Returns the poles inside a polygon of the source system.
