@@ -199,6 +199,10 @@ enum vornSearchOrder : int32_t { vornSearchOrderSpatial = 0, vornSearchOrderAttr
 // A query filter with a spatial condition (CLSID_SpatialFilter). A row must satisfy both that condition and the
 // where clause. The condition needs a geometry AND a relation: a new filter has vornSpatialRelUndefined, and
 // ignores its geometry until put_SpatialRel is called.
+//
+// A geometry of another system is projected to that of the class, and cut at the edge of its map. So it does not find
+// what a geographic class stores at longitudes beyond 180 degrees. In a projected class, a point exactly on the edge of
+// the map touches a filter around it, rather than being within it.
 struct ISpatialFilter : IQueryFilter {
   static constexpr Guid iid{"FDFEBD94-ED75-11D0-9A95-080009EC734B"};
   virtual HRESULT get_SearchOrder(vornSearchOrder* order) noexcept = 0;

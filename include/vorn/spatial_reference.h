@@ -9,8 +9,8 @@
 // Vertices are added only at the edge of the target's map, such as the date line. A polyline or polygon that crosses it
 // is cut there, and a polygon around a pole follows the edge of that pole. Heights and measures are interpolated at the
 // cuts. A geometry of one part (a path, ring or line) cannot be cut. In a geographic target, the longitudes of
-// all other geometries are between -180 and 180 degrees. A map around one pole has no place for the other, so projecting
-// a polygon around that one returns E_FAIL.
+// all other geometries are between -180 and 180 degrees. A map around one pole has no place for the other, so
+// projecting a polygon around that one returns E_FAIL.
 #pragma once
 
 #include <vorn/unused_slots.h>

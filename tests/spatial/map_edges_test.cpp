@@ -115,6 +115,22 @@ TEST(MapEdgesTest, AShapeThatWasCutCanBeProjectedBack) {
   }
 }
 
+TEST(MapEdgesTest, APointOnTheDateLineOrAPoleIsWithinAFilterAroundIt) {
+  const SearchedClass stations(kWgs84, {point(180, -17), point(-180, -17), point(70, -90), point(180, 90)});
+  const struct {
+    int32_t system;
+    WKSPoint centre;
+    Oids within;
+  } cases[] = {{3832, {3340 * kKilometre, -1900 * kKilometre}, {1, 2}}, {3031, {0, 0}, {3}}, {3413, {0, 0}, {4}}};
+  for (const auto& [system, centre, within] : cases) {
+    const double west = centre.X - 100 * kKilometre, east = centre.X + 100 * kKilometre;
+    const double south = centre.Y - 100 * kKilometre, north = centre.Y + 100 * kKilometre;
+    const auto window = in(system, polygon({{west, south}, {west, north}, {east, north}, {east, south}}));
+    EXPECT_EQ(stations.searched(lying(vornSpatialRelWithin, window)), within) << system;
+    EXPECT_EQ(stations.searched(lying(vornSpatialRelTouches, window)), Oids()) << system;
+  }
+}
+
 TEST(MapEdgesTest, AHoleThatTouchesItsRingStaysAHole) {
   std::mt19937 random(2);
   const auto upTo = [&](double limit) { return limit * random() / std::mt19937::max(); };

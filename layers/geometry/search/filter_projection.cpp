@@ -27,6 +27,7 @@ class FilterProjection {
       : route_(from, to.system),
         source_(route_.source()),
         target_(route_.target()),
+        isTargetGeographic_(to.system->kind == CoordinateSystem::Kind::Geographic),
         tolerance_(to.xyTolerance),
         angularTolerance_(to.xyTolerance / defaultTolerance(*to.system) * defaultTolerance(*target_.geographic)) {}
 
@@ -57,10 +58,12 @@ class FilterProjection {
   bool canCut() const noexcept { return source_.isComplete && target_.isComplete; }
 
   // The shape must be a valid polygon or polyline.
-  Shape cutAndTraced(const Shape& shape) const {
+  Shape cutAndTraced(const Shape& shape, Cuts cuts) const {
     Shape onMap = placesOnMap(partsLike(shape, cut(toGeos(shape), source_.outline)));
     if (!target_.box.Contains(boundsOf(onMap)))
       onMap = partsLike(shape, cut(madeValid(toGeos(onMap)), makeEnvelope(target_.box)));
+    if (cuts == Cuts::Inside && isTargetGeographic_ && shape.hasRings())
+      onMap = continued(onMap, route_.polesIn(shape));
     const Shape image = traced(onMap, tolerance_, [&](WKSPoint place, WKSPoint) { return route_.imageOf(place); });
     return shape.hasRings() ? closedRings(image) : image;
   }
@@ -130,12 +133,29 @@ class FilterProjection {
     return cutAtSeam(places, shape.hasRings(), route_.seam(angularTolerance_), route_.polesIn(shape)).shape;
   }
 
+  // Continues an area by a few metres beyond the edges of a geographic map, as it does on the earth.
+  Shape continued(const Shape& onMap, Poles poles) const {
+    const double margin = 1000 * angularTolerance_;
+    const WKSEnvelope& map = target_.box;
+    const WKSEnvelope wider{map.XMin - margin, map.YMin - margin, map.XMax + margin, map.YMax + margin};
+    std::vector<GeosGeometry> pieces;
+    for (const double shift : {0.0, -target_.turn, target_.turn}) {
+      Shape copy = onMap;
+      for (WKSPoint& point : copy.points) point.X += shift;
+      if (wider.Intersects(boundsOf(copy))) pieces.push_back(madeValid(toGeos(copy)));
+    }
+    if (poles.south) pieces.push_back(rectangleToGeos({wider.XMin, wider.YMin, wider.XMax, map.YMin}));
+    if (poles.north) pieces.push_back(rectangleToGeos({wider.XMin, map.YMax, wider.XMax, wider.YMax}));
+    return pieces.size() > 1 ? polygonsOf(cut(unionOf(std::move(pieces)), makeEnvelope(wider)).get(), Shape()) : onMap;
+  }
+
   static GeosGeometry cut(GeosGeometry geometry, const Shape& area) {
     return own(GEOSIntersection_r(geos(), geometry.get(), toGeos(area).get()));
   }
 
   const GeographicRoute route_;
   const Coverage &source_, &target_;
+  const bool isTargetGeographic_;
   const double tolerance_, angularTolerance_;
 };
 
@@ -162,15 +182,15 @@ Shape tracedWhole(const Shape& shape, const System& from, const Reference& to) {
 
 }  // namespace
 
-Shape followedImage(const Shape& shape, const System& from, const Reference& to) {
+Shape followedImage(const Shape& shape, const System& from, const Reference& to, Cuts cuts) {
   const FilterProjection projection(from, to);
   const GeosGeometry valid = madeValid(toGeos(shape));
   const bool isArea = dimensionOf(valid.get()) == 2;
   const Shape parts = isArea ? polygonsOf(valid.get(), Shape()) : linesOf(valid.get());
-  return projection.canCut() ? projection.cutAndTraced(parts) : tracedWhole(parts, from, to);
+  return projection.canCut() ? projection.cutAndTraced(parts, cuts) : tracedWhole(parts, from, to);
 }
 
-Shape projectedFilter(Shape filter, const System& from, const Reference& to) {
+Shape projectedFilter(Shape filter, const System& from, const Reference& to, Cuts cuts) {
   if (filter.isEmpty() || !needsProjection(from, to.system)) return filter;
   const WKSEnvelope bounds = boundsOf(filter);
   if (filter.type == vornGeometryMultipoint || isOnePoint(bounds)) return projectedPoints(filter, from, to.system);
@@ -184,7 +204,7 @@ Shape projectedFilter(Shape filter, const System& from, const Reference& to) {
     project(filter, from, to.system);
     return filter;
   }
-  return followedImage(filter, from, to);
+  return followedImage(filter, from, to, cuts);
 }
 
 }  // namespace vorn::geometry

@@ -195,7 +195,12 @@ HRESULT SpatialTest::InitForClass(IGeometry* filter, vornSpatialRelEnum relation
       shape = given.shape;
       if (shape.type == vornGeometryMultiPatch) throw Failure(error::GeometryTypeUnsupported);
       ISpatialReference* const source = given.reference ? given.reference.get() : assumed;
-      if (source && target) shape = projectedFilter(std::move(shape), referenceOf(source).system, *target);
+      // A row that lies on the date line is within a filter around it. But no row reaches beyond that line to contain
+      // such a filter.
+      const bool isAroundRow = relation == vornSpatialRelWithin || relation == vornSpatialRelTouches;
+      if (source && target)
+        shape = projectedFilter(std::move(shape), referenceOf(source).system, *target,
+                                isAroundRow ? Cuts::Inside : Cuts::Border);
       snapPoints(shape.points, step);
     }
     filter_ = std::make_unique<FilterShape>(std::move(shape));
