@@ -4,8 +4,7 @@
 // clients nor writes to the workspace. There are three classes:
 //
 //   CLSID_Selection        can store its ids in the tables "Selections" and "SelectedObjects" of a workspace. It does
-//   so
-//                          if it is created by class id, if a container is given, or when MakePersistent is called.
+//                          so if it is created by class id, if a container is given, or when MakePersistent is called.
 //   CLSID_FIDSetSelection  also takes ids beyond 32 bits; it can hold GlobalIDs instead
 //   CLSID_FileSelection    for tables whose ObjectIDs are record numbers
 //

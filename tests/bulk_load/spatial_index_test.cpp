@@ -124,6 +124,30 @@ TEST_F(SpatialIndexTest, SearchesStayRightWhileClassesAreLoaded) {
   }
 }
 
+// Among their ids are 1 and 12, so the name of one index is a part of another's.
+TEST_F(SpatialIndexTest, OneBatchFillsManyClasses) {
+  std::map<std::string, Ref<ITable>, std::greater<>> tables;
+  for (int i = 0; i < 15; ++i) {
+    const std::string name = fmt::format("Plots{:02}", i);
+    tables[name] = newPlots(toUtf16(name).c_str());
+  }
+  const auto everywhere = lying(vornSpatialRelIntersects, envelope(0, 0, 1e5, 1e5));
+  const auto openedBefore = search(tables["Plots05"], everywhere);
+  std::vector<Ref<ICursor>> cursors;
+  const auto insertEverywhere = [&] {
+    for (const auto& entry : tables) {
+      const auto& cursor = cursors.emplace_back(openInsert(entry.second));
+      ASSERT_EQ(cursor->InsertRow(newBuffer(entry.second, {{}, polygon(square(1, 1, 5))}).get(), nullptr), S_OK);
+    }
+  };
+  insertEverywhere();
+  EXPECT_EQ(cursors.front()->Flush(), S_OK) << lastError();
+  for (const auto& entry : tables) expectSound(entry.first, 1);
+  insertEverywhere();
+  EXPECT_TRUE(next(openedBefore));
+  EXPECT_TRUE(next(openedBefore));
+}
+
 TEST_F(SpatialIndexTest, AFailedLoadLeavesNothingBehind) {
   const auto plots = newPlots(u"Plots");
   const auto load = [&](const Ref<ICursor>& cursor) {

@@ -78,6 +78,8 @@ bool RowWalk::start() {
   if (reused_) reused_->requireSameNumbers();
   // After a failed step, a table scan resumes as if it had been parked.
   if (wasStarted_ && source_ == Source::Table && !std::exchange(wasParked_, true)) statement_ = {};
+  // Preparing a search again completes the spatial index, for which boxes may wait since the constructor.
+  if (source_ == Source::Search && connection().isWaiting()) statement_ = {};
   if (!statement_) prepare();
   switch (source_) {
     case Source::Table:

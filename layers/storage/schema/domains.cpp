@@ -6,7 +6,9 @@
 #include "framework/text/utf8.h"
 #include "platform/answer.h"
 #include "platform/values/variant.h"
+#include "storage/schema/fields.h"
 #include "storage/schema/object_bytes.h"
+#include "storage/schema/schema.h"
 #include "storage/schema/schema_tables.h"
 
 namespace vorn::storage {
@@ -110,6 +112,10 @@ int32_t Domains::add(IDomain& domain) {
 void Domains::alter(IDomain& domain) {
   const std::u16string name = nameOf(domain);
   Connection::Change change(connection_);
+  for (const DomainUse& use : usesOfDomain(connection_, name)) {
+    const TableSchema table = loadTable(connection_, use.className);
+    if (const int field = table.find(use.field); field >= 0) requireFittingDomain(domain, table.fields[field]);
+  }
   write(domain, requireDomain(connection_, name));
   static_cast<void>(find(name));  // updates the object that clients already hold
   change.commit();
@@ -155,7 +161,8 @@ void Domains::remove(std::u16string_view name) {
 
 void Domains::addFrom(IField& field) {
   const auto domain = ask(field, &IField::get_Domain);
-  if (!domain || find(nameOf(*domain))) return;
+  if (!domain) return;
+  if (const auto stored = find(nameOf(*domain))) return requireFittingDomain(*stored, describeField(field));
   // A domain that has an id may be another workspace's own object, which must keep that id.
   const Ref<IDomain> copy = ask(*domain, &IDomain::get_DomainID) == -1 ? nullptr : cloneOf(domain);
   add(copy ? *copy : *domain);

@@ -256,7 +256,8 @@ void findNumericDates(Connection& connection, TableSchema& table) {
   };
   if (std::ranges::none_of(table.fields, isText)) return;
   Statement columns = connection.prepare(
-      "SELECT name FROM pragma_table_info(?) WHERE upper(type) IN ('DATETIME', 'DATE', 'TIME', 'TIMESTAMP')",
+      "SELECT name FROM pragma_table_info(?) "
+      "WHERE upper(substr(type, 1, instr(type || '(', '(') - 1)) IN ('DATETIME', 'DATE', 'TIME', 'TIMESTAMP')",
       table.name);
   while (columns.step())
     if (const int field = table.find(columns.text(0)); field >= 0) table.fields[field].comparesAsNumber = true;

@@ -132,14 +132,18 @@ class WaitingBoxes::IndexWriter {
 };
 
 WaitingBoxes::FilledClass& WaitingBoxes::prepareFor(const TableSchema& table) {
-  auto filled = std::ranges::find(classes_, table.id, &FilledClass::id);
+  const auto find = [&] { return std::ranges::find(classes_, table.id, &FilledClass::id); };
+  auto filled = find();
+  if (filled != classes_.end() && filled->boxes.size() == kMostBoxes) {
+    connection_.writeWaitingBoxes();
+    filled = find();
+  }
   if (filled == classes_.end()) {
     std::string index = spatialIndexName(table.id);
     const bool isCollecting = canCollect(table, index);
-    filled = classes_.insert(filled, {table.id, std::move(index), isCollecting, {}});
+    filled = classes_.insert(classes_.end(), {table.id, std::move(index), isCollecting, {}});
   }
   std::vector<Box>& boxes = filled->boxes;
-  if (boxes.size() == kMostBoxes) write();
   if (filled->isCollecting && boxes.size() == boxes.capacity()) boxes.reserve(std::max<size_t>(64, boxes.size() * 2));
   return *filled;
 }
@@ -147,7 +151,7 @@ WaitingBoxes::FilledClass& WaitingBoxes::prepareFor(const TableSchema& table) {
 // Other programs may have created triggers that write further shapes or read the index, and views of the index, whose
 // readers need not name it.
 bool WaitingBoxes::canCollect(const TableSchema& table, const std::string& index) {
-  return !connection_.prepare(fmt::format("SELECT 1 FROM {} LIMIT 1", index)).number() &&
+  return !hasEntries(index) &&
          !connection_
               .prepare(
                   "SELECT 1 FROM sqlite_schema WHERE (type = 'trigger' AND tbl_name = ? COLLATE NOCASE AND "
@@ -172,14 +176,32 @@ bool WaitingBoxes::areNeededBy(std::string_view sql) const noexcept {
 
 void WaitingBoxes::write() {
   if (std::ranges::all_of(classes_, [](const FilledClass& filled) { return filled.boxes.empty(); })) return;
+  // From here on no boxes wait, so the statements below, which name the indexes, do not lead back here.
+  std::vector<FilledClass> written = std::exchange(classes_, {});
+  for (const FilledClass& filled : written) classes_.push_back({filled.id, filled.index, false, {}});
   // Normally SQLite protects the tables of an R-tree from all statements but its own.
   const auto protect = [](sqlite3* database) { sqlite3_db_config(database, SQLITE_DBCONFIG_DEFENSIVE, 1, nullptr); };
   const std::unique_ptr<sqlite3, decltype(protect)> unprotected(connection_.get(), protect);
   sqlite3_db_config(connection_.get(), SQLITE_DBCONFIG_DEFENSIVE, 0, nullptr);
-  for (FilledClass& filled : classes_) {
-    filled.isCollecting = false;
-    if (auto boxes = std::exchange(filled.boxes, {}); !boxes.empty())
-      IndexWriter(connection_, filled.index).write(std::move(boxes));
+  for (FilledClass& filled : written) {
+    if (filled.boxes.empty()) continue;
+    if (hasEntries(filled.index))  // another program's trigger has copied shapes to this class
+      add(filled);
+    else
+      IndexWriter(connection_, filled.index).write(std::move(filled.boxes));
+  }
+}
+
+bool WaitingBoxes::hasEntries(const std::string& index) {
+  return connection_.prepare(fmt::format("SELECT 1 FROM {} LIMIT 1", index)).number();
+}
+
+void WaitingBoxes::add(const FilledClass& filled) {
+  Statement insert = connection_.prepare(fmt::format("INSERT INTO {} VALUES (?, ?, ?, ?, ?)", filled.index));
+  for (const Box& box : filled.boxes) {
+    insert.bind(1, box.id);
+    for (int side = 0; side < 4; ++side) insert.bind(side + 2, double{box.sides[side]});
+    insert.run();
   }
 }
 

@@ -8,8 +8,8 @@
 //  - Other clients see neither the rows nor the index until the commit, and cannot write meanwhile. The commit writes
 //    the boxes first. If that fails, the batch is rolled back.
 //  - The same connection writes the boxes before it prepares a statement that names the index. From then on the
-//    triggers maintain it, as always. A statement that was open before cannot miss a row, because each insert parks
-//    the open cursors.
+//    triggers maintain it, as always. Each insert parks the open cursors, and a search that was prepared earlier but
+//    has not begun is prepared again.
 //  - Every other write of the connection commits the batch first.
 //  - A rollback discards the boxes. If the process ends early, the file has neither the rows nor their boxes.
 #pragma once
@@ -50,7 +50,7 @@ class WaitingBoxes {
   // Whether boxes wait that a statement with this SQL may need.
   bool areNeededBy(std::string_view sql) const noexcept;
   void write();
-  // Call when the batch has ended.
+  // Call when a batch begins.
   void clear() noexcept { classes_.clear(); }
 
  private:
@@ -71,6 +71,8 @@ class WaitingBoxes {
   // Also allocates the memory for the next box, because a row that was inserted must not lack its box.
   FilledClass& prepareFor(const TableSchema& table);
   bool canCollect(const TableSchema& table, const std::string& index);
+  bool hasEntries(const std::string& index);
+  void add(const FilledClass& filled);  // one by one
 
   Connection& connection_;
   std::vector<FilledClass> classes_;  // all that the batch has inserted into

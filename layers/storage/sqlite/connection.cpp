@@ -518,6 +518,7 @@ void Connection::finishRollback() {
 void Connection::commit() {
   parkReaders();  // a failed commit rolls back rows that they may be reading
   try {
+    requireFileInPlace();
     if (state_ == State::Waiting) waitingBoxes_.write();
     const int result = sqlite3_step(commitAll_.get());
     commitAll_.reset();
@@ -564,16 +565,19 @@ void Connection::tryToRestoreSequences() noexcept {
   if (!sequencesToRestore_.empty()) ignoreFailure([&] { restoreSequences(); });
 }
 
+// What is written to a file that was moved is lost: other clients look for it, and for its log, at the path.
+void Connection::requireFileInPlace() {
+  int hasMoved = 0;
+  if (sqlite3_file_control(database_, nullptr, SQLITE_FCNTL_HAS_MOVED, &hasMoved) == SQLITE_OK && hasMoved)
+    throw Failure(error::DatabaseError, u"The workspace's file was moved, replaced or deleted: " + toUtf16(path_));
+}
+
 void Connection::requireWritable(Change::Purpose purpose) {
   if (readOnly_) throw Failure(error::ReadOnly, u"The workspace can only be read: " + toUtf16(path_));
   if (state_ == State::RolledBack)
     throw Failure(error::DatabaseError, u"The transaction was rolled back after an earlier failure and must be ended.");
   if (isRollbackDue_) finishRollback();
-  // What is written from now on would be lost: other clients look for the file, and for its log, at the path.
-  if (int hasMoved = 0; !openChanges_ && !inTransaction() &&
-                        sqlite3_file_control(database_, nullptr, SQLITE_FCNTL_HAS_MOVED, &hasMoved) == SQLITE_OK &&
-                        hasMoved)
-    throw Failure(error::DatabaseError, u"The workspace's file was moved, replaced or deleted: " + toUtf16(path_));
+  if (state_ == State::Idle && !openChanges_) requireFileInPlace();
   // The setting stays as it is between two pending edits, because changing it takes as long as a small write.
   if (!openChanges_ && purpose != Change::Purpose::Provisional) setWaitsForDisk(true);
   if (!sequencesToRestore_.empty()) restoreSequences();
@@ -695,6 +699,7 @@ bool Connection::flush() {
 }
 
 void Connection::endLostBatch() noexcept {
+  if (state_ != State::Waiting) return;  // detectRollback has called this before
   lostBatches_.push_back(batch_);
   state_ = State::Idle;
 }

@@ -323,6 +323,7 @@ class Connection {
   friend class Statement;
   friend class Reader;
   friend class ReusedRowids;
+  friend class WaitingBoxes;
   enum class State : uint8_t { Idle, Waiting, User, RolledBack };
 
   Connection() = default;
@@ -348,6 +349,7 @@ class Connection {
     return repeat();
   }
   static bool mayBeOutdated(const Failure& failure) noexcept;
+  void requireFileInPlace();
   void requireWritable(Change::Purpose purpose = Change::Purpose::Write);
   void publishSchema(auto&& rollBack);
   using Sequences = std::vector<std::pair<std::u16string, int64_t>>;  // the highest rowid issued for each table
