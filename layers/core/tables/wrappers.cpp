@@ -12,11 +12,16 @@ Ref<IRelQueryTable> joinedTable(IUnknown* object) {
 }
 
 Ref<IUnknown> innermostObject(const Ref<IUnknown>& object) {
-  const auto wrapper = query<ITableWrapper>(object);
-  if (!wrapper) return object;
+  Ref<IUnknown> inner;
+  if (const auto joined = joinedTable(object))
+    inner = ask(*joined, &IRelQueryTable::get_SourceTable);
+  else if (const auto wrapper = query<ITableWrapper>(object))
+    inner = ask(*wrapper, &ITableWrapper::get_InnerObject);
+  else
+    return object;
   const Nesting nesting;
   check(nesting.check());
-  return innermostObject(ask(*wrapper, &ITableWrapper::get_InnerObject));
+  return innermostObject(inner);
 }
 
 }  // namespace vorn
