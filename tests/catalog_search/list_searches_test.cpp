@@ -231,6 +231,8 @@ TEST_F(CatalogLists, SearchItemsFindsAClassWhereverItHasAFeature) {
       {3031, {{0, -90}, {166.7, -77.85}, {-64, -64.8}, {77.97, -68.6}, {-179, -78}, {39.6, -69}}},
       {32701, {{179.5, -17}, {-179, -16}}},
       {3413, {{-51, 64}, {-40, 83}, {170, 75}}},
+      // a straight line in its own system
+      {5070, {{-90.369280060, 36.414696624}, {-90.161990396, 39.086787203}, {-89.938876527, 41.759893988}}},
   };
   std::vector<std::string> ids;
   for (const auto& [system, places] : classes) {

@@ -118,9 +118,11 @@ Ref<IGeometry> rectangleOf(IEnvelope& bounds) {
 // it still contains every feature after most of the new vertices have been removed. Returns false if it cannot be
 // projected.
 bool projectExtent(IGeometry& footprint, ISpatialReference& reference) {
-  constexpr double kWidening = 1.004, kOffset = 0.0005;
+  constexpr double kMargin = 0.002, kOffset = 0.0005;
   const Ref<IEnvelope> extent = ask(footprint, &IGeometry::get_Envelope);
-  check(extent->Expand(kWidening, kWidening, VARIANT_TRUE));
+  // By the longer side, because a long and thin extent can become a curve that needs room on both sides.
+  const double margin = kMargin * std::max(ask(*extent, &IEnvelope::get_Width), ask(*extent, &IEnvelope::get_Height));
+  check(extent->Expand(margin, margin, VARIANT_FALSE));
   check(queryOrThrow<ISegmentFacet>(&footprint)->SetRectangle(extent.get()));
   const auto projection = queryOrThrow<ITransformedProjection>(&footprint);
   if (!hasValue(projection->ProjectEx(&reference, 0, nullptr, VARIANT_TRUE, nullptr, nullptr, 0))) {
