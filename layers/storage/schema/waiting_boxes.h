@@ -40,7 +40,7 @@ class WaitingBoxes {
     const std::unique_ptr<State, void (*)(State*)> end(&state_, [](State* state) { *state = State::Idle; });
     state_ = State::Inserting;
     const int64_t id = insert();
-    if (state_ == State::Taken) filled.boxes.emplace_back(id, sides_);
+    if (state_ == State::Taken) filled.boxes.push_back({id, sides_});
     return id;
   }
   // The triggers of an insert ask for the bounds of its shape. If this returns true, the box waits, and the triggers
