@@ -14,6 +14,8 @@ struct Assignment {
   T& target;
   T value;
 };
+template <class T, class Value>
+Assignment(T&, Value&&) -> Assignment<T>;
 template <class... T>
 void assignAll(Assignment<T>... assignments) noexcept {
   ((assignments.target = std::move(assignments.value)), ...);

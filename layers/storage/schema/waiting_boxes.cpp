@@ -170,7 +170,8 @@ bool WaitingBoxes::take(const WKSEnvelope& bounds) noexcept {
 bool WaitingBoxes::areNeededBy(std::string_view sql) const noexcept {
   const auto isSameLetter = [](char a, char b) { return (a | 0x20) == (b | 0x20); };
   return std::ranges::any_of(classes_, [&](const FilledClass& filled) {
-    return !filled.boxes.empty() && !std::ranges::search(sql, filled.index, isSameLetter).empty();
+    return !filled.boxes.empty() &&
+           std::search(sql.begin(), sql.end(), filled.index.begin(), filled.index.end(), isSameLetter) != sql.end();
   });
 }
 
