@@ -190,7 +190,7 @@ void SelectionBase::followRows() {
   }
   if (suspects_.empty()) return;
   std::ranges::sort(suspects_);
-  suspects_.erase(std::ranges::unique(suspects_).begin(), suspects_.end());
+  suspects_.erase(std::unique(suspects_.begin(), suspects_.end()), suspects_.end());
 
   IdSet existing;  // none if the table was dropped
   unlessDropped([&] { existing = findRows(target_.table, suspects_); });
