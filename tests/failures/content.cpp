@@ -29,7 +29,12 @@ void addTables(const std::string& path, Lines& lines) {
       std::string& line = lines.emplace_back(file + what);
       for (int column = 0; column < sqlite3_column_count(statement); ++column) {
         const auto* bytes = static_cast<const char*>(sqlite3_column_blob(statement, column));
-        line.append("|").append(bytes ? bytes : "", bytes ? sqlite3_column_bytes(statement, column) : 0);
+        const int size = bytes ? sqlite3_column_bytes(statement, column) : 0;
+        // GEOS repeats its work in another way if it lacks memory, and an item's outline then begins at another corner.
+        // The spatial index shows whether it lies at the same place.
+        const bool isOutline =
+            what == "GDB_Items" && std::string_view(sqlite3_column_name(statement, column)) == "Shape";
+        isOutline ? line += '|' + std::to_string(size) : line.append("|").append(bytes ? bytes : "", size);
       }
     }
     EXPECT_EQ(result, SQLITE_DONE) << sql << ": " << sqlite3_errmsg(database);
