@@ -16,6 +16,17 @@ using namespace stored;
 
 std::string inQuotes(const std::string& name) { return '"' + name + '"'; }
 
+// GEOS repeats its work in another way if it lacks memory, and a ring then begins at another of the same vertices.
+std::string withSortedVertices(const std::string& shape) {
+  constexpr size_t kVertex = 2 * sizeof(double);
+  const size_t start = shape.size() % kVertex;
+  std::set<std::string> vertices;  // the vertices end the shape, and the first one of a ring stands there twice
+  for (size_t at = start; at < shape.size(); at += kVertex) vertices.insert(shape.substr(at, kVertex));
+  std::string sorted = shape.substr(0, start);
+  for (const std::string& vertex : vertices) sorted += vertex;
+  return sorted;
+}
+
 void addTables(const std::string& path, Lines& lines) {
   const std::string file = std::filesystem::path(path).filename().string() + ' ';
   sqlite3* database = nullptr;
@@ -29,12 +40,10 @@ void addTables(const std::string& path, Lines& lines) {
       std::string& line = lines.emplace_back(file + what);
       for (int column = 0; column < sqlite3_column_count(statement); ++column) {
         const auto* bytes = static_cast<const char*>(sqlite3_column_blob(statement, column));
-        const int size = bytes ? sqlite3_column_bytes(statement, column) : 0;
-        // GEOS repeats its work in another way if it lacks memory, and an item's outline then begins at another corner.
-        // The spatial index shows whether it lies at the same place.
+        const std::string value(bytes ? bytes : "", bytes ? sqlite3_column_bytes(statement, column) : 0);
         const bool isOutline =
             what == "GDB_Items" && std::string_view(sqlite3_column_name(statement, column)) == "Shape";
-        isOutline ? line += '|' + std::to_string(size) : line.append("|").append(bytes ? bytes : "", size);
+        line.append("|").append(isOutline ? withSortedVertices(value) : value);
       }
     }
     EXPECT_EQ(result, SQLITE_DONE) << sql << ": " << sqlite3_errmsg(database);
