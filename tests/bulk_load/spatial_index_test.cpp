@@ -97,7 +97,7 @@ TEST_F(SpatialIndexTest, SearchesStayRightWhileClassesAreLoaded) {
         }
         case 3:
           if (inLoadMode && &rows == &classes[0].rows) break;  // its cursor leaves the rows to the end of load mode
-          ASSERT_NE(cursor->Flush(), E_FAIL) << lastError();
+          ASSERT_TRUE(succeeded(cursor->Flush())) << lastError();
           commit();
           break;
         default: {
@@ -116,7 +116,7 @@ TEST_F(SpatialIndexTest, SearchesStayRightWhileClassesAreLoaded) {
     }
     if (loading) loading->finish();
     for (size_t i = 0; i < 2; ++i) {
-      ASSERT_NE(classes[i].cursor->Flush(), E_FAIL) << lastError();
+      ASSERT_TRUE(succeeded(classes[i].cursor->Flush())) << lastError();
       expectSound(names[i], classes[i].rows.size());
       const WKSEnvelope quarter{0, 0, 5e4, 5e4};
       EXPECT_EQ(seenByOthers(names[i], quarter), meeting(quarter, classes[i].rows));

@@ -83,9 +83,11 @@ class Trial {
     });
     // Selections report all failures of their tables as E_FAIL.
     const std::string_view resource = kResources[run.resource].second, name = change_.name;
-    const bool hasOneCode = !resource.starts_with("allocation") || name.find("Selection") != name.npos;
-    EXPECT_TRUE(succeeded(result) || hasOneCode || result == E_OUTOFMEMORY)
-        << name << ": " << run.str() << ": reported as " << std::hex << result;
+    const bool isSelection = name.find("Selection") != name.npos;
+    if (failed(result) && resource.starts_with("allocation")) {
+      EXPECT_TRUE(result == E_OUTOFMEMORY || (isSelection && result == E_FAIL))
+          << name << ": " << run.str() << ": reported as " << std::hex << result;
+    }
     // A temporary file that cannot be deleted stays.
     if (kResources[run.resource].first == Resource::Unlink)
       std::erase_if(found, [](const std::string& line) {
