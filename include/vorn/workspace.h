@@ -30,6 +30,12 @@ struct IWorkspaceFactory;
 // Each call sees everything that any client of the file committed before it, even while cursors are open. Only
 // ICursor::NextRow may return rows as they were when another method was last called.
 //
+// Two things make SQLite lose its locks on the file, and other clients can then damage it:
+//  - A process that was forked cannot use the workspaces and files that its parent had open. Open them after the fork,
+//    also in a server that calls daemon().
+//  - Do not open the file itself while this process has it open as a workspace, not even to copy it. Let another
+//    process make the copy.
+//
 // Any write can fail with error::ReadOnly, with error::DatabaseError (a full disk, a damaged file), or with
 // error::LockRefused: after another client has held the file for five seconds, or if several take turns for a minute.
 struct IWorkspace : IUnknown {

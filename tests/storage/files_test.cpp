@@ -146,6 +146,25 @@ TEST(FilesTest, ANewFileInheritsNothingFromADeletedOne) {
   }
 }
 
+TEST(FilesTest, NoWorkspaceIsTakenForTheLogOfAnother) {
+  const Folder folder;
+  const auto factory = create<IWorkspaceFactory>(CLSID_LocalWorkspaceFactory);
+  const auto createNamed = [&](const std::string& name) {
+    return factory->Create(wide(folder.file("")), wide(name), nullptr, 0, nullptr);
+  };
+  for (const char* suffix : {"-wal", "-shm", "-journal"}) {
+    SCOPED_TRACE(suffix);
+    const std::string name = std::string("trips") + suffix;
+    EXPECT_EQ(createNamed(name), error::InvalidName);
+    makeWorkspace(folder.file("other"));
+    ASSERT_EQ(rename(folder.file("other").c_str(), folder.file(name).c_str()), 0);
+    EXPECT_EQ(createNamed("trips"), error::DatasetExists);
+    ASSERT_EQ(rename(folder.file(name).c_str(), folder.file("other").c_str()), 0);
+    EXPECT_EQ(count(openTable(openWorkspace(folder.file("other")), u"Notes")), 500);
+    ASSERT_EQ(unlink(folder.file("other").c_str()), 0);
+  }
+}
+
 TEST(FilesTest, CreatingFailsIfAnOldLogCannotBeRemoved) {
   const Folder folder;
   std::filesystem::create_directory(folder.file("test.db-wal"));

@@ -125,6 +125,31 @@ TEST_F(OtherClientsTest, NothingIsStoredInAFileThatWasMovedOrReplaced) {
   EXPECT_EQ(row->Store(), S_OK) << lastError();
 }
 
+TEST(MovedFileTest, KeepsTheRowsThatWereStoredBefore) {
+  const Folder folder;
+  const std::string moved = folder.file("moved.db");
+  {
+    const auto notes = newTable(newWorkspace(folder.file()), u"Notes", newFields({newField(u"ID", vornFieldTypeOID)}));
+    insert(notes, {{}});
+    ASSERT_EQ(rename(folder.file().c_str(), moved.c_str()), 0);
+  }
+  EXPECT_EQ(count(openTable(openWorkspace(moved), u"Notes")), 1);
+}
+
+// The locks on the file belong to the parent process.
+TEST_F(OtherClientsTest, AForkedProcessCannotUseTheWorkspacesOfItsParent) {
+  const auto row = createRow(notes_, {{}, 1});
+  const OtherProcess child([&](int step) {
+    if (step == 0) return row->Store();
+    return create<IWorkspaceFactory>(CLSID_LocalWorkspaceFactory)
+        ->OpenFromFile(wide(folder_.file()), 0, Ref<IWorkspace>().out());
+  });
+  EXPECT_EQ(child.ask(0), error::DatabaseError);
+  EXPECT_EQ(child.ask(1), error::DatabaseError);
+  child.kill();  // without cleanup, as after exec
+  EXPECT_EQ(row->Store(), S_OK) << lastError();
+}
+
 // Another process changes the fields and the name of the table all the time.
 TEST(OtherProcessTest, ChangingTheSchemaDisturbsNoCall) {
   const Folder folder;

@@ -318,6 +318,8 @@ Connection::~Connection() {
     *kept = {};
   // The owner has flushed any buffered rows. Closing rolls back an uncommitted transaction.
   for (const IdleStatement& idle : idle_) sqlite3_finalize(idle.statement);
+  // SQLite would leave the log of a moved file at the old path, where nobody looks for it.
+  if (!readOnly_ && hasMoved()) writeBackLog(database_, SQLITE_CHECKPOINT_FULL);
   sqlite3_close_v2(database_);
 }
 
@@ -565,11 +567,17 @@ void Connection::tryToRestoreSequences() noexcept {
   if (!sequencesToRestore_.empty()) ignoreFailure([&] { restoreSequences(); });
 }
 
+bool Connection::hasMoved() const noexcept {
+  int moved = 0;
+  return sqlite3_file_control(database_, nullptr, SQLITE_FCNTL_HAS_MOVED, &moved) == SQLITE_OK && moved;
+}
+
 // What is written to a file that was moved is lost: other clients look for it, and for its log, at the path.
 void Connection::requireFileInPlace() {
-  int hasMoved = 0;
-  if (sqlite3_file_control(database_, nullptr, SQLITE_FCNTL_HAS_MOVED, &hasMoved) == SQLITE_OK && hasMoved)
+  if (hasMoved())
     throw Failure(error::DatabaseError, u"The workspace's file was moved, replaced or deleted: " + toUtf16(path_));
+  if (isInherited())
+    throw Failure(error::DatabaseError, u"The workspace was opened before the process was forked: " + toUtf16(path_));
 }
 
 void Connection::requireWritable(Change::Purpose purpose) {

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <sqlite3.h>
+#include <unistd.h>
 
 #include <array>
 #include <cstdint>
@@ -136,6 +137,8 @@ class Connection {
   // Whether the file has changed since a user without write access opened it. Every statement then fails, but a new
   // connection can read the file.
   bool isOutdated() const { return isAlone_ && readStamp() != stampAtOpen_; }
+  // Whether a parent process has opened it. The locks on the file belong to that process alone.
+  bool isInherited() const noexcept { return process_ != getpid(); }
 
   // Returns a statement for the caller's exclusive use, from the cache if possible.
   Statement prepare(std::string_view sql);
@@ -349,6 +352,7 @@ class Connection {
     return repeat();
   }
   static bool mayBeOutdated(const Failure& failure) noexcept;
+  bool hasMoved() const noexcept;
   void requireFileInPlace();
   void requireWritable(Change::Purpose purpose = Change::Purpose::Write);
   void publishSchema(auto&& rollBack);
@@ -399,6 +403,7 @@ class Connection {
   int openOperations_ = 0;       // those of them that are edit operations
   SchemaPublisher* publisher_ = nullptr;
   bool isPublishing_ = false;
+  const pid_t process_ = getpid();
   uint64_t batch_ = 0;  // the number of the latest batch of buffered rows
   std::vector<uint64_t> lostBatches_;
   WaitingBoxes waitingBoxes_{*this};

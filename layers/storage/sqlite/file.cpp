@@ -433,19 +433,33 @@ class CreatorsTurn {
   bool isHeld_ = false;
 };
 
+constexpr const char* kLogSuffixes[] = {"-wal", "-shm", "-journal"};
+
 // A log left by a deleted file of the same name would be applied to the new file. Only the creator whose turn it is may
 // remove it, and only while there is no file: otherwise it can be the log of a file that is in use.
 void removeOldLogs(const std::string& path, const CreatorsTurn& turn) {
-  for (const char* suffix : {"-wal", "-shm", "-journal"}) {
+  for (const char* suffix : kLogSuffixes) {
     const std::string log = path + suffix;
+    if (isWorkspaceFile(log))
+      throwFileError(error::DatasetExists, "Another workspace has the name that this one's log needs", log);
     const bool isGone = turn.isHeld() ? !unlink(log.c_str()) || errno == ENOENT : !exists(log);
     if (!isGone) throwFileError(error::DatabaseError, "The log of a deleted workspace can't be removed", log);
   }
 }
 
+// Gives the draft its name, unless another file has it. Returns 0 or the system's error.
+int publish(const std::string& draft, const std::string& path) {
+  if (!link(draft.c_str(), path.c_str())) return 0;  // unlike rename, link never replaces a file
+  if (errno != EPERM && errno != EOPNOTSUPP) return errno;
+  // The file system has no hard links, like that of most USB sticks.
+  return renameat2(AT_FDCWD, draft.c_str(), AT_FDCWD, path.c_str(), RENAME_NOREPLACE) ? errno : 0;
+}
+
 }  // namespace
 
 void createFile(const std::string& path, std::string_view content) {
+  if (std::ranges::any_of(kLogSuffixes, [&](const char* suffix) { return path.ends_with(suffix); }))
+    throwFileError(error::InvalidName, "A workspace cannot have the name of another one's log", path);
   const std::filesystem::path parent = std::filesystem::path(path).parent_path();
   const std::filesystem::path folder = parent.empty() ? "." : parent;
   const auto requireNone = [&](int cause) {
@@ -465,7 +479,7 @@ void createFile(const std::string& path, std::string_view content) {
   const std::unique_ptr<const std::string, decltype(remove)> cleanup(&draft, remove);
   requireNone(writeAndSync(draft, content));
   removeOldLogs(path, turn);
-  requireNone(link(draft.c_str(), path.c_str()) ? errno : 0);  // unlike rename, link never replaces a file
+  requireNone(publish(draft, path));
 }
 
 }  // namespace vorn::storage

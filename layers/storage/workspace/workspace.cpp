@@ -47,8 +47,10 @@ Ref<Workspace> Workspace::open(const WorkspaceKind& kind, const std::string& pat
   const auto findOpen = [&] {
     const std::scoped_lock lock(open.mutex);
     const auto known = open.byKey.find(key);
-    const bool isUsable = known != open.byKey.end() && !known->second->connection().isOutdated();
-    return isUsable ? Ref<Workspace>(known->second) : nullptr;
+    if (known == open.byKey.end() || known->second->connection().isOutdated()) return Ref<Workspace>();
+    if (known->second->connection().isInherited())
+      throw Failure(error::DatabaseError, u"The file was opened before the process was forked: " + toUtf16(path));
+    return Ref<Workspace>(known->second);
   };
   // Resolving a path costs one system call for each of its components, and names hold resolved paths already.
   if (const auto known = findOpen()) return known;
