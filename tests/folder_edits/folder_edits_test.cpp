@@ -45,6 +45,19 @@ TEST_F(FolderEditTest, NothingIsLockedAfterASessionWhoseFirstEditWasRolledBack) 
   EXPECT_EQ(heightsOf(trees), (Heights{{b, 2}}));
 }
 
+TEST_F(FolderEditTest, OnlyARollbackOfTheirEditsForgetsOperations) {
+  const auto transactions = query<ITransactions>(workspace);
+  ASSERT_EQ(edit->StartEditing(), S_OK) << lastError();
+  operate(edit, [&] { EXPECT_EQ(getRow(trees, a)->Delete(), S_OK) << lastError(); });
+  EXPECT_EQ(transactions->CommitTransaction(), E_UNEXPECTED) << "none is open";
+  EXPECT_EQ(edit->UndoEditOperation(), S_OK) << lastError();
+  EXPECT_EQ(count(trees), 2);
+  EXPECT_EQ(transactions->StartTransaction(), S_OK);
+  EXPECT_EQ(transactions->AbortTransaction(), S_OK);
+  EXPECT_EQ(edit->RedoEditOperation(), S_OK) << lastError();
+  EXPECT_EQ(count(trees), 1);
+}
+
 TEST_F(FolderEditTest, EditsOfAKilledProcessArePendingInTheNextSession) {
   for (const bool saves : {false, true}) {
     const Folder files;

@@ -193,7 +193,7 @@ HRESULT WorkspaceFolderEdit::StopEditing(VARIANT_BOOL saveEdits) noexcept {
 void WorkspaceFolderEdit::forgetRolledBackOperations() noexcept {
   for (const EditedTable& edited : tables_)
     if (const auto session = query<IOwnedEditSession>(edited.session))
-      static_cast<void>(session->ForgetOperations(operationsBefore_));
+      static_cast<void>(session->ForgetOperations(firstInTransaction_));
 }
 
 void WorkspaceFolderEdit::abandonEdits() noexcept {
@@ -207,6 +207,7 @@ HRESULT WorkspaceFolderEdit::StartEditOperation() noexcept {
     require(State::Editing);
     for (const auto& table : openEditedTables()) check(findSession(*table)->StartEditOperation());
     operations_ = done_;
+    firstInTransaction_ = std::min(firstInTransaction_, done_);
     hasUndoReport_ = false;
     state_ = State::InOperation;
     workspace().fire(&IWorkspaceEditEvents::OnStartEditOperation);

@@ -31,7 +31,7 @@ class WorkspaceFolderEdit : public WorkspaceEntry<WorkspaceFolderEdit, IWorkspac
   // How often edits were taken back. Unlike in the other workspaces, this is no rollback of the connection.
   uint64_t reversals() const noexcept { return reversals_; }
   // Edit operations that are started in a client's transaction are rolled back with it.
-  void onTransactionStarted() noexcept { operationsBefore_ = done_ + (state_ == State::InOperation); }
+  void onTransactionStarted() noexcept { firstInTransaction_ = INT32_MAX; }
   void forgetRolledBackOperations() noexcept;
   // Whether the last step was an undo or a redo.
   bool hasUndoReport() const noexcept { return hasUndoReport_; }
@@ -73,8 +73,8 @@ class WorkspaceFolderEdit : public WorkspaceEntry<WorkspaceFolderEdit, IWorkspac
   std::list<EditedTable> tables_;
   // Every session has all finished operations, so that they can be undone and redone by position alone.
   int operations_ = 0;
-  int done_ = 0;              // how many of them are in effect; the others were undone
-  int operationsBefore_ = 0;  // how many were started before the client's transaction
+  int done_ = 0;                        // how many of them are in effect; the others were undone
+  int firstInTransaction_ = INT32_MAX;  // the first operation that was started in the client's transaction
   SchemaLock lock_;
   bool isApplying_ = false;
   bool hasUndoReport_ = false;

@@ -25,10 +25,11 @@ HRESULT WorkspaceTransactions::CommitTransaction() noexcept {
   return attempt<ITransactions>([&] {
     workspace().requireNoEditSession();
     workspace().requireNoAtomicChange();
+    const uint64_t rollbacks = connection().rollbacks();
     try {
       connection().commitTransaction();
     } catch (...) {
-      onRolledBack();  // a failed commit rolls back
+      if (connection().rollbacks() != rollbacks) onRolledBack();
       throw;
     }
   });

@@ -41,7 +41,7 @@ class RowRecord : public FeatureEntry<RowRecord, IRowSetup> {
     return slot >= 0 && slot < slotCount_ ? slots_ + slot : nullptr;
   }
   template <class Action>
-  void forEachSlot(Action&& action) const noexcept {
+  void forEachSlot(Action&& action) const {
     for (int32_t index = 0; index < fieldCount(); ++index)
       if (RowValueSlot* slot = slotOf(index)) action(*slot);
   }
