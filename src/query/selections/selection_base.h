@@ -116,9 +116,10 @@ class SelectionBase
   }
   // Connects the events before `makeStore` is called, so that nothing can fail once the ids are stored.
   void setUp(Target target, const std::function<std::shared_ptr<IdStore>()>& makeStore);
-  // Starts every method that reads or changes the content.
-  void prepare();
+  // Removes the ids of deleted rows, and adds those of restored ones.
   void followRows();
+  // The same, but throws before a set-up.
+  void prepare();
   void convertToIds();
   // Copies the ids to a store from newStore.
   void renewStore();
