@@ -119,6 +119,28 @@ TEST_F(DataConverterTest, CopiesSubtypesIndexesAndDomainsIntoAFeatureDataset) {
   EXPECT_EQ(position, -1);
 }
 
+TEST_F(DataConverterTest, SubtypesKeepOnlyWhatSuitsTheTypesOfTheCopy) {
+  const auto source = newTable(
+      workspace, u"Wells",
+      newFields({idField(), newField(u"Kind", vornFieldTypeInteger), newField(u"Depth", vornFieldTypeInteger)}));
+  const auto subtypes = query<IClassSubtypes>(source);
+  check(subtypes->put_SubtypeFieldName(BString(u"Kind")));
+  check(subtypes->AddSubtype(2, BString(u"Deep")));
+  int32_t id = 0;
+  check(query<IWorkspaceDomains>(workspace)->AddDomain(newRange(u"Depths", 11, 99).get(), &id));
+  check(subtypes->putref_Domain(2, BString(u"Depth"), newRange(u"Depths", 11, 99).get()));
+  insert(source, {{}, 2, 60});
+
+  const auto fields =
+      newFields({idField(), newField(u"Kind", vornFieldTypeInteger), newField(u"Depth", vornFieldTypeString, 10)});
+  ASSERT_EQ(convert(source, target, fields), S_OK) << lastError();
+  const auto copy = openTable(target, u"Copy");
+  EXPECT_EQ(count(copy, where(u"Depth = '60'")), 1);
+  Ref<IDomain> domain;
+  EXPECT_EQ(query<IClassSubtypes>(copy)->get_Domain(2, BString(u"Depth"), domain.out()), S_OK);
+  EXPECT_FALSE(domain);
+}
+
 TEST_F(DataConverterTest, AFailureLeavesNoTable) {
   const auto source = newTable(workspace, u"Texts", newFields({newField(u"Text", vornFieldTypeString)}));
   for (const char16_t* text : {u"1", u"two"}) insert(source, {text});

@@ -5,6 +5,7 @@
 #include <vorn/collection_classes.h>
 #include <vorn/rasters.h>
 
+#include "core/sql/time_limit.h"
 #include "joined_tables/joins.h"
 #include "platform/values/variant.h"
 #include "support/failing_memory.h"
@@ -126,6 +127,17 @@ TEST_F(JoinInMemory, RefusesWhatItCannotApply) {
   const auto distinct = where(u"");
   check(query<IQueryFilterDefinition2>(distinct)->put_PrefixClause(BString(u"DISTINCT")));
   EXPECT_EQ(resultOf(speciesOfTrees(), distinct), error::NotSupported);
+}
+
+TEST_F(JoinInMemory, LimitsTheSearchesOfBothTables) {
+  for (const char16_t* column : {u"Trees.Note", u"Species.Note"}) {
+    const auto filter = where((u"length(randomblob(900000000)) > 0 AND " + std::u16string(column) + u" = 'x'").c_str());
+    limitTime(filter.get(), 50);
+    const auto cursor = newJoinCursor(speciesOfTrees());
+    Ref<IRow> row;
+    EXPECT_TRUE(failed(cursor->PrepareFilter(filter.get())) || failed(query<ICursor>(cursor)->NextRow(row.out())))
+        << toUtf8(column);
+  }
 }
 
 TEST_F(JoinInMemory, OrdersBySourceFieldsAndLimitsTheJoinedRows) {

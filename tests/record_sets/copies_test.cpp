@@ -179,6 +179,22 @@ TEST_F(RecordSetCopyTest, ACopyHasTheSelectedFieldsAndTheOutputSystemAndKeepsThe
   EXPECT_EQ(meaningOf(untouched, 1), u"B");
 }
 
+// The rows pass through a table in the scratch workspace.
+TEST_F(RecordSetCopyTest, AFolderGetsDomainsUnderTheirOwnNamesWhateverTheScratchWorkspaceHolds) {
+  const auto depth = newField(u"Depth", vornFieldTypeInteger);
+  check(depth->putref_Domain(newRange(u"Depths", 0, 10).get()));
+  const auto source = newTable(workspace, u"Wells", newFields({newField(u"ID", vornFieldTypeOID), depth}));
+  insert(source, {{}, 5});
+  int32_t id = 0;
+  check(query<IWorkspaceDomains>(scratch)->AddDomain(newRange(u"Depths", 1, 2).get(), &id));
+  const auto files = newWorkspace(folder.file("files.db"), CLSID_FolderWorkspaceFactory);
+  const auto domainOf = [](const Ref<ITable>& table) {
+    return ask(*ask(*fieldOf(table, u"Depth"), &IField::get_Domain), &IDomain::get_Name).str();
+  };
+  EXPECT_EQ(domainOf(save(recordSetOf(source, where(u"Depth = 5")), files, u"Part")), u"Depths");
+  EXPECT_EQ(domainOf(save(cloneOf(recordSetOf(source)), files, u"Own")), u"Depths");
+}
+
 TEST_F(RecordSetCopyTest, NullInANonNullableFieldSurvivesTheMove) {
   const auto required = newField(u"N", vornFieldTypeInteger);
   check(required->put_IsNullable(VARIANT_FALSE));

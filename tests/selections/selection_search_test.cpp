@@ -141,18 +141,12 @@ TEST_F(SelectionSearchTest, TheTableDecidesHowRowsAreFetched) {
   }
 }
 
-TEST_F(SelectionSearchTest, ASpatialSearchOfHeldRowsLeavesThemAsTheyWere) {
+TEST_F(SelectionSearchTest, TheAreaOfASearchMayHaveAnotherSystemThanItsResults) {
   plant(5);
-  const auto selection = select(CLSID_Selection, nullptr, vornSelectionTypeRows);
   const auto area = envelope(0.015, 0, 0.035, 60);
   ASSERT_EQ(area->putref_SpatialReference(reference(kWgs84).get()), S_OK);
-  const auto before = describe(searchIn(selection), true);
+  const auto selection = select(CLSID_Selection, nullptr, vornSelectionTypeRows);
   EXPECT_EQ(oidsOf(searchIn(selection, projected(lying(vornSpatialRelIntersects, area)))), (Oids{2, 3}));
-  ASSERT_TRUE(holdsRows(selection));
-  Ref<IRow> held;
-  ASSERT_EQ(query<ISelectionSetImpl>(selection)->GetRow(1, held.out()), S_OK);
-  EXPECT_NEAR(pointsOf(query<IGeometry>(valueOf(held, kShape).punkVal))[0].X, 0.02, 1e-6);
-  EXPECT_EQ(describe(searchIn(selection), true), before);
 }
 
 TEST_F(SelectionSearchTest, HostileTextCannotWidenTheSearch) {

@@ -42,6 +42,13 @@ inline int32_t fieldIndexOf(IFields& fields, std::u16string_view name) {
   return index;
 }
 
+// Returns -1 if there is none.
+inline int32_t objectIdIndexOf(IFields& fields) {
+  for (int32_t index = 0, count = ask(fields, &IFields::get_FieldCount); index < count; ++index)
+    if (ask(*fieldAt(fields, index), &IField::get_Type) == vornFieldTypeOID) return index;
+  return -1;
+}
+
 // Returns null if there is no such field.
 inline Ref<IField> fieldNamed(IFields& fields, std::u16string_view name) {
   const int32_t index = fieldIndexOf(fields, name);

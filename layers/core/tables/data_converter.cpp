@@ -1,5 +1,4 @@
 // Copies a table into a new table of any workspace.
-#include <algorithm>
 #include <string>
 
 #include <vorn/bulk_load.h>
@@ -29,16 +28,9 @@ Ref<I> openNamed(IUnknown* nameObject) {
   return opened;
 }
 
-// Returns null if there is none.
-Ref<IField> objectIdIn(IFields& fields) {
-  for (int32_t index = 0, count = ask(fields, &IFields::get_FieldCount); index < count; ++index)
-    if (Ref<IField> field = fieldAt(fields, index); ask(*field, &IField::get_Type) == vornFieldTypeOID) return field;
-  return {};
-}
-
 // Adds an ObjectID field under a free name, unless there is one.
 void ensureObjectId(IFieldsEdit& fields) {
-  if (objectIdIn(fields)) return;
+  if (objectIdIndexOf(fields) != -1) return;
   std::u16string name = u"OBJECTID";
   while (fieldIndexOf(fields, name) >= 0) name += u"_1";
   Ref<IFieldEdit> key;
@@ -48,39 +40,25 @@ void ensureObjectId(IFieldsEdit& fields) {
   check(fields.AddField(key.get()));
 }
 
-// What is created for a source: fields, and for each field of the source the index of its copy, or -1.
-struct CopyPlan {
-  Ref<IFieldsEdit> fields;
-  FieldMap map;
-};
-
 // `given` describes the copies of all source fields, of which the filter may select some. An ObjectID field is always
 // among them.
-CopyPlan planCopy(ITable& source, IQueryFilter* filter, IFields* given) {
+CopyPlan planWithObjectId(ITable& source, IQueryFilter* filter, IFields* given) {
   const Ref<IFields> all = ask(source, &ITable::get_Fields);
-  CopyPlan plan;
-  check(create(CLSID_Fields, plan.fields));
-  check(FdaCoreUtil::SetupIdentityFieldMap(all.get(), plan.map));
-  if (given && ask(*given, &IFields::get_FieldCount) != std::ssize(plan.map))
+  if (given && ask(*given, &IFields::get_FieldCount) != ask(*all, &IFields::get_FieldCount))
     throw Failure(E_INVALIDARG, u"The new table needs one field for each field of the source.");
-  std::ranges::fill(plan.map, -1);
   IFields& described = given ? *given : *all;
-  for (const int32_t index : selectedFields(*all, filter, workspaceOfTable(&source).get())) {
-    if (plan.map[index] != -1) continue;
-    plan.map[index] = ask(*plan.fields, &IFields::get_FieldCount);
-    check(plan.fields->AddField(withOutputReference(fieldAt(described, index), filter).get()));
-  }
-  const Ref<IField> key = objectIdIn(described);
-  if (key && !objectIdIn(*plan.fields)) check(plan.fields->AddField(key.get()));
+  CopyPlan plan = planCopy(*all, described, filter, workspaceOfTable(&source).get());
+  const int32_t key = objectIdIndexOf(described);
+  if (key != -1 && objectIdIndexOf(*plan.fields) == -1) check(plan.fields->AddField(fieldAt(described, key).get()));
   return plan;
 }
 
 // `createTable` is called with the fields, and returns the new table.
 template <class Create>
 void convertInto(IWorkspace& workspace, ITable& source, IQueryFilter* filter, IFields* given, Create&& createTable) {
-  const CopyPlan plan = planCopy(source, filter, given);
-  renameTakenDomains(*plan.fields, workspace);
+  const CopyPlan plan = planWithObjectId(source, filter, given);
   AtomicChange change(&workspace);
+  renameTakenDomains(*plan.fields, workspace);
   const Ref<ITable> table = createTable(*plan.fields);
   try {
     Ref<ICursor> rows, insert;

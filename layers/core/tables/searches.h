@@ -35,8 +35,9 @@ decltype(auto) failingAsEFail(bool applies, Action&& action) {
 struct FilterUse {
   explicit FilterUse(IQueryFilter& filter);
   // Whether a search may return fewer rows than it would without the filter.
-  bool restrictsRows() const noexcept { return testsAttributes() || hasIdSet || testsShape || spansResult; }
-  bool testsAttributes() const noexcept { return hasWhereClause || hasDefinitions; }
+  bool restrictsRows() const noexcept {
+    return hasWhereClause || hasDefinitions || hasIdSet || testsShape || spansResult;
+  }
 
   bool hasWhereClause = false;
   bool hasDefinitions = false;

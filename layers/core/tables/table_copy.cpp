@@ -39,13 +39,6 @@ std::vector<int32_t> fetchedFields(IFields& fields) {
   return indexes;
 }
 
-int32_t findObjectId(IFields& fields) {
-  int32_t found = -1;
-  for (int32_t i = 0, count = ask(fields, &IFields::get_FieldCount); i < count; ++i)
-    if (ask(*fieldAt(fields, i), &IField::get_Type) == vornFieldTypeOID) found = i;
-  return found;
-}
-
 std::u16string nameOf(IDomain& domain) { return ask(domain, &IDomain::get_Name).str(); }
 
 // Returns the domain, or a copy under a free name if the workspace or `chosen` has another domain of its name.
@@ -71,14 +64,20 @@ Ref<IDomain> withUsableName(const Ref<IDomain>& domain, IWorkspaceDomains& store
 struct CopiedField {
   int32_t index;  // in the source
   BString from, to;
+  bool keepsType;  // the caller may have given the copy another one
 };
 
 std::vector<CopiedField> namesOfCopied(ITable& source, ITable& target, const FieldMap& map) {
   const Ref<IFields> from = ask(source, &ITable::get_Fields), to = ask(target, &ITable::get_Fields);
   std::vector<CopiedField> copied;
-  for (int32_t i = 0; i < std::ssize(map); ++i)
-    if (map[i] != -1)
-      copied.push_back({i, ask(*fieldAt(*from, i), &IField::get_Name), ask(*fieldAt(*to, map[i]), &IField::get_Name)});
+  for (int32_t i = 0; i < std::ssize(map); ++i) {
+    if (map[i] == -1) continue;
+    const Ref<IField> field = fieldAt(*from, i), copy = fieldAt(*to, map[i]);
+    copied.push_back({.index = i,
+                      .from = ask(*field, &IField::get_Name),
+                      .to = ask(*copy, &IField::get_Name),
+                      .keepsType = ask(*field, &IField::get_Type) == ask(*copy, &IField::get_Type)});
+  }
   return copied;
 }
 
@@ -94,7 +93,6 @@ void assignDomain(IClassSubtypes& subtypes, int32_t code, BSTR field, const Ref<
   check(subtypes.putref_Domain(code, field, usable.get()));
 }
 
-// The caller may have given the copy another type.
 bool holdsSubtypeCodes(IField& field) {
   const vornFieldType type = ask(field, &IField::get_Type);
   return type == vornFieldTypeSmallInteger || type == vornFieldTypeInteger;
@@ -111,6 +109,7 @@ void copySubtypes(IClassSubtypes& source, IClassSubtypes& target, IFields& sourc
   for (BString name; fetched(subtypes->Next(&code, name.out()));) {
     check(target.AddSubtype(code, name));
     for (const CopiedField& field : fields) {
+      if (!field.keepsType) continue;  // a default value or domain of the old type would be refused
       Variant value;
       check(source.get_DefaultValue(code, field.from, value.out()));
       if (value.vt != VT_EMPTY) check(target.put_DefaultValue(code, field.to, &value));
@@ -161,7 +160,7 @@ void copyIndexes(ITable& source, ITable& target, const std::vector<CopiedField>&
 std::vector<int32_t> selectedFields(IFields& fields, IQueryFilter* filter, IUnknown* workspace) {
   const std::vector<std::u16string> names = subfieldsOf(filter);
   if (names.empty()) return fetchedFields(fields);
-  const int32_t oid = findObjectId(fields);
+  const int32_t oid = objectIdIndexOf(fields);
   std::vector<int32_t> indexes;
   for (const std::u16string& name : names) {
     int32_t index = fieldIndexOf(fields, name);
@@ -174,7 +173,7 @@ std::vector<int32_t> selectedFields(IFields& fields, IQueryFilter* filter, IUnkn
 
 bool addObjectIdToSubfields(IQueryFilter& filter, IFields& fields) {
   const std::vector<std::u16string> items = subfieldsOf(&filter);
-  const int32_t oid = findObjectId(fields);
+  const int32_t oid = objectIdIndexOf(fields);
   if (items.empty() || oid == -1 || isDistinct(filter)) return false;
   const std::u16string name = ask(*fieldAt(fields, oid), &IField::get_Name).str();
   if (name.empty()) return false;
@@ -215,6 +214,19 @@ Ref<IField> withOutputReference(const Ref<IField>& field, IQueryFilter* filter) 
   if (!definition) throw Failure(error::NoGeometryDef, name.str());
   check(definition->putref_SpatialReference(reference.get()));
   return copy;
+}
+
+CopyPlan planCopy(IFields& fields, IFields& described, IQueryFilter* filter, IUnknown* workspace) {
+  CopyPlan plan{.fields = createOrThrow<IFieldsEdit>(CLSID_Fields), .map = {}};
+  check(resetList(plan.map, ask(fields, &IFields::get_FieldCount)));
+  std::ranges::fill(plan.map, -1);
+  int32_t count = 0;
+  for (const int32_t index : selectedFields(fields, filter, workspace)) {
+    if (plan.map[index] != -1) continue;
+    plan.map[index] = count++;
+    check(plan.fields->AddField(withOutputReference(fieldAt(described, index), filter).get()));
+  }
+  return plan;
 }
 
 std::vector<int32_t> renameTakenDomains(IFields& fields, IWorkspace& workspace) {

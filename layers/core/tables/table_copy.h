@@ -1,5 +1,6 @@
 // Copies a table's description into any workspace. Everything that copies tables uses these functions, together with
-// a RowPump for the rows. They throw on a failure.
+// a RowPump for the rows. The tables in which record sets keep their own rows get no subtypes and indexes. The
+// functions throw on a failure.
 #pragma once
 
 #include <vector>
@@ -24,9 +25,17 @@ bool addObjectIdToSubfields(IQueryFilter& filter, IFields& fields);
 // copy of the output spatial reference. The given field is not changed.
 Ref<IField> withOutputReference(const Ref<IField>& field, IQueryFilter* filter);
 
+struct CopyPlan {
+  Ref<IFieldsEdit> fields;
+  FieldMap map;  // for each field of the source, the index of its copy, or -1
+};
+// Returns the fields of a copy: those that `selectedFields` returns, each once and as `withOutputReference` returns it.
+// `described` holds the descriptions of all fields by position, and may be the same collection.
+CopyPlan planCopy(IFields& fields, IFields& described, IQueryFilter* filter, IUnknown* workspace);
+
 // Tables refer to domains by name. If the workspace has another domain of the same name, the field gets a renamed copy
 // of its domain, so that its values keep their meaning. Returns the indexes of the fields that were replaced by changed
-// copies. Call this before the table is created.
+// copies. Call this before the table is created, in the same AtomicChange: another client may add a domain.
 std::vector<int32_t> renameTakenDomains(IFields& fields, IWorkspace& workspace);
 
 // Copies the subtypes and indexes of the fields that `map` contains. Call this once the rows are in the table. Does

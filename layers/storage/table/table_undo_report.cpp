@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "core/tables/undone_rows.h"
 #include "storage/sqlite/id_list.h"
 #include "storage/sqlite/written_rows.h"
 #include "storage/table/table.h"
@@ -19,15 +20,9 @@ std::shared_ptr<const WrittenRows> TableUndoReport::undoneRows() noexcept {
 
 // A row that the undone operation wrote was restored if it exists now, and removed if it does not.
 const TableUndoReport::Report& TableUndoReport::currentReport() {
-  if (const auto session = query<ILastUndoRedoInfo>(table().workspace().findSession(table()))) {
-    const auto listOf = [&](auto getCount, auto getIds) {
-      std::vector<int64_t> ids(ask(*session, getCount));
-      if (!ids.empty()) check((*session.*getIds)(std::ssize(ids), ids.data()));
-      return ids;
-    };
-    return report_ = {.source = {},
-                      .removed = listOf(&ILastUndoRedoInfo::get_FirstIDCount, &ILastUndoRedoInfo::GetFirstIDs),
-                      .restored = listOf(&ILastUndoRedoInfo::get_SecondIDCount, &ILastUndoRedoInfo::GetSecondIDs)};
+  if (IEditSession* const session = table().workspace().findSession(table())) {
+    UndoneRows undone = undoneRowsOf(session).value_or(UndoneRows());
+    return report_ = {.source = {}, .removed = std::move(undone.removed), .restored = std::move(undone.restored)};
   }
   const auto source = undoneRows();
   if (!source) return report_ = {};

@@ -11,6 +11,7 @@
 #include "core/schema/fetched_fields.h"
 #include "core/schema/field_lookup.h"
 #include "core/sql/sql.h"
+#include "core/sql/time_limit.h"
 #include "core/tables/searches.h"
 #include "core/workspace/workspaces.h"
 #include "joins/join/dialect.h"
@@ -29,6 +30,7 @@ class SearchPlanner {
         keys_(joinKeysOf(*join.relationshipClass, join.isForward)),
         own_(selections::copyOfFilter(filter)) {
     plan_.destinationFilter = newFilter({});
+    limitTime(plan_.destinationFilter.get(), timeLimitOf(own_.get()));
     plan_.isLeftOuter = join.isLeftOuter;
     plan_.usesMap = join.map != nullptr;
     plan_.fields = fetchedFields(join, filter);

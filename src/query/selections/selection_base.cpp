@@ -6,6 +6,7 @@
 #include <vorn/joined_tables.h>
 
 #include "core/relationships/relationship_ends.h"
+#include "core/tables/undone_rows.h"
 
 namespace vorn::selections {
 namespace {
@@ -150,15 +151,10 @@ HRESULT SelectionBase::onEditsEnded() noexcept {
 
 HRESULT SelectionBase::onUndoOrRedo() noexcept {
   const HRESULT result = guard([&] {
-    const auto undo = query<ILastUndoRedoInfo>(target_.table);
-    if (!undo || !ask(*undo, &ILastUndoRedoInfo::get_HasInfo)) return S_FALSE;
-    const auto addList = [&](auto getCount, auto getIds) {
-      Ids ids(ask(*undo, getCount));
-      if (!ids.empty()) check((*undo.*getIds)(std::ssize(ids), ids.data()));
-      suspects_.insert(suspects_.end(), ids.begin(), ids.end());
-    };
-    addList(&ILastUndoRedoInfo::get_FirstIDCount, &ILastUndoRedoInfo::GetFirstIDs);
-    addList(&ILastUndoRedoInfo::get_SecondIDCount, &ILastUndoRedoInfo::GetSecondIDs);
+    const auto undone = undoneRowsOf(target_.table.get());
+    if (!undone) return S_FALSE;
+    for (const Ids* ids : {&undone->removed, &undone->restored})
+      suspects_.insert(suspects_.end(), ids->begin(), ids->end());
     // The undo may also have restored ids that were removed from a store in the workspace.
     addIds(suspects_, deleted_);
     if (watch_.counter && watch_.rollbacks < rollbacksOf(*watch_.counter)) ++watch_.rollbacks;

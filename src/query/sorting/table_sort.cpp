@@ -167,7 +167,7 @@ class TableSort final : public Implements<TableSort, Also<ITableSort, ITableSort
     try {
       sorting::setPostfixClause(*filter, clause);
       sorting::addObjectIdField(*filter, *request_.table);
-      request_.search(*filter, recycling_);
+      static_cast<void>(request_.search(*filter, recycling_));  // only to learn whether the database accepts the clause
     } catch (const Failure& failure) {
       tolerate(failure.result);
       EventLog::Write(1, clause, u"Duzizidudod.TableSort.Sort", u"OrderByFailed");

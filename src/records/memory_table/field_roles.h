@@ -25,12 +25,9 @@ inline void requireSameFieldCount(IRowBuffer& buffer, IFields& fields) {
 // An index is -1 if there is no such field.
 struct FieldRoles {
   FieldRoles() = default;
-  explicit FieldRoles(IFields& fields) {
-    for (int32_t i = 0, count = ask(fields, &IFields::get_FieldCount); i < count; ++i) {
-      const vornFieldType type = ask(*fieldAt(fields, i), &IField::get_Type);
-      if (type == vornFieldTypeOID) oid = i;
-      if (type == vornFieldTypeGeometry && shape == -1) shape = i;
-    }
+  explicit FieldRoles(IFields& fields) : oid(objectIdIndexOf(fields)) {
+    for (int32_t i = 0, count = ask(fields, &IFields::get_FieldCount); i < count && shape == -1; ++i)
+      if (ask(*fieldAt(fields, i), &IField::get_Type) == vornFieldTypeGeometry) shape = i;
   }
 
   int32_t oid = -1;

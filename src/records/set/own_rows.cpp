@@ -7,6 +7,7 @@
 #include <vorn/workspace_connections.h>
 
 #include "core/tables/table_copy.h"
+#include "core/workspace/atomic_change.h"
 #include "core/workspace/workspaces.h"
 #include "framework/cloning/cloning.h"
 #include "framework/text/text.h"
@@ -81,6 +82,7 @@ void OwnRows::moveToTable(const ScratchSettings& settings) {
   const bool keepsIds = rows.empty() || hasObjectId(*rows.front());
   const Ref<IWorkspace> workspace = settings.workspace ? settings.workspace : defaultScratchWorkspace();
   const Ref<IFields> columns = copyOfFields(*fields_);
+  AtomicChange change(workspace.get());
   std::vector<int32_t> adapted = renameTakenDomains(*columns, *workspace);
   if (isScratchWorkspace(workspace.get())) std::ranges::copy(adaptToScratch(*columns), std::back_inserter(adapted));
   NewTable stored(createWithFreeName(*workspace, settings.tableName, *columns));
@@ -91,12 +93,11 @@ void OwnRows::moveToTable(const ScratchSettings& settings) {
     check(queryOrThrow<IFieldsEdit>(storedFields)->putref_Field(i, fieldAt(*fields_, i).get()));
   ArrivalOrder order;
   {
-    LoadMode loading(&*stored);
     RowPump pump(*columns, *stored, keepsIds ? RowPump::Ids::Keep : RowPump::Ids::New);
     for (const Ref<IRow>& row : rows) order.add(pump.push(*row));
     pump.flush();
-    loading.finish();
   }
+  change.commit();
   static_cast<void>(std::exchange(memory_, nullptr)->Clear());
   table_ = stored.keep();
   fields_ = std::move(storedFields);

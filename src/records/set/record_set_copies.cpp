@@ -26,11 +26,8 @@ Ref<IFields> fieldsForCopy(IRecordSet& set) {
   const RecordSet* own = implementationOf<RecordSet>(&set);
   const Ref<IQueryFilter> filter = own ? own->state().source.filter() : nullptr;
   if (!all || !filter) return all;
-  const auto fields = createOrThrow<IFieldsEdit>(CLSID_Fields);
   const Ref<IWorkspace> workspace = workspaceOfTable(own->state().source.storedTable().get());
-  for (const int32_t index : selectedFields(*all, filter.get(), workspace.get()))
-    check(fields->AddField(withOutputReference(fieldAt(*all, index), filter.get()).get()));
-  return fields;
+  return planCopy(*all, *all, filter.get(), workspace.get()).fields;
 }
 
 // A search for copying. The rows are only read, so they may be recycled.
@@ -139,8 +136,9 @@ Ref<ITable> createAndFill(RecordSet& set, IWorkspace& workspace, std::u16string_
   return table.keep();
 }
 
-Ref<ITable> convertTable(ITable& source, IWorkspace& workspace, BSTR name) {
-  const auto dataset = queryOrThrow<IDataset>(&source);
+Ref<ITable> convertTable(RecordSet& set, IWorkspace& workspace, BSTR name) {
+  const Ref<ITable> source = ask(set, &IRecordSet2::get_Table);
+  const auto dataset = queryOrThrow<IDataset>(source);
   const vornDatasetType type = ask(*dataset, &IDataset::get_Type);
   if (type != vornDTTable && type != vornDTFeatureClass) throw Failure(E_INVALIDARG);
   const auto sourceName = ask(*dataset, &IDataset::get_FullName);
@@ -150,12 +148,15 @@ Ref<ITable> convertTable(ITable& source, IWorkspace& workspace, BSTR name) {
   check(target->put_Name(name));
   check(target->putref_WorkspaceName(queryOrThrow<IWorkspaceName>(workspaceName).get()));
 
+  // The scratch workspace may have given other names to the domains of the record set's own fields.
+  const std::shared_ptr<OwnRows>& own = set.state().source.ownRows();
+  const Ref<IFields> described = own ? own->fields() : ask(*source, &ITable::get_Fields);
   Ref<IFieldChecker> checker;
   Ref<IEnumFieldError> errors;
   Ref<IFields> fields;
   check(create(CLSID_FieldChecker, checker));
   check(checker->putref_ValidateWorkspace(&workspace));
-  check(checker->Validate(ask(source, &ITable::get_Fields).get(), errors.out(), fields.out()));
+  check(checker->Validate(described.get(), errors.out(), fields.out()));
 
   Ref<IDataConverter> converter;
   check(create(CLSID_DataConverter, converter));
@@ -174,10 +175,10 @@ Ref<ITable> saveThroughConverter(RecordSet& set, IWorkspace& workspace, BSTR nam
   if (!state.source.anyTable()) throw Failure(E_FAIL);
   const bool isWholeTable = !state.source.filter() && state.recordLimit < 0 &&
                             (state.transformers.empty() || !state.source.isTransformedOnReading());
-  if (isWholeTable) return convertTable(*ask(set, &IRecordSet2::get_Table), workspace, name);
+  if (isWholeTable) return convertTable(set, workspace, name);
   const auto part = cloneOf(Ref<IRecordSet2>(&set));
   AtomicChange change(&workspace);
-  NewTable table(convertTable(*ask(*part, &IRecordSet2::get_Table), workspace, name));
+  NewTable table(convertTable(*implementationOf<RecordSet>(part.get()), workspace, name));
   copySettings(set, *table);
   change.commit();
   return table.keep();

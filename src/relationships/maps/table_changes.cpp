@@ -1,9 +1,6 @@
 #include "relationships/maps/table_changes.h"
 
-#include <vector>
-
-#include <vorn/row_changes.h>
-
+#include "core/tables/undone_rows.h"
 #include "platform/answer.h"
 
 namespace vorn {
@@ -37,16 +34,10 @@ void TableChanges::onRowWritten(IRow& row) noexcept {
 }
 
 void TableChanges::onUndoOrRedo() noexcept {
-  const auto undo = query<ILastUndoRedoInfo>(table_);
-  const auto markList = [&](auto getCount, auto getIds) {
-    std::vector<int64_t> ids(ask(*undo, getCount));
-    if (!ids.empty()) check((*undo.*getIds)(std::ssize(ids), ids.data()));
-    changedIds_.insert(ids.begin(), ids.end());
-  };
   const HRESULT result = guard([&] {
-    if (!undo || !ask(*undo, &ILastUndoRedoInfo::get_HasInfo)) return S_FALSE;
-    markList(&ILastUndoRedoInfo::get_FirstIDCount, &ILastUndoRedoInfo::GetFirstIDs);
-    markList(&ILastUndoRedoInfo::get_SecondIDCount, &ILastUndoRedoInfo::GetSecondIDs);
+    const auto undone = undoneRowsOf(table_.get());
+    if (!undone) return S_FALSE;
+    for (const auto* ids : {&undone->removed, &undone->restored}) changedIds_.insert(ids->begin(), ids->end());
     accountFor(&TableWriteCounts::rollbacks);
     return S_OK;
   });
