@@ -111,9 +111,11 @@ struct IClass : IUnknown {
   virtual HRESULT get_Fields(IFields** fields) noexcept = 0;
   // Returns a snapshot. A feature class also lists its spatial index, named "Shape".
   virtual HRESULT get_Indexes(IIndexes** indexes) noexcept = 0;
-  // Appends a field, which is null in existing rows (a GlobalID field is filled). Its domain is added to the
-  // workspace unless one of that name exists. Fails with error::FieldExists, error::InvalidFieldName or
-  // error::FieldNameIsKeyword. ObjectID and geometry fields cannot be added later.
+  // Appends a field, which is null in existing rows (a GlobalID field is filled). If the field is not nullable,
+  // existing rows get its default value, or else zero or an empty string; without either, as for blobs, the method
+  // fails with error::FieldNotNullable. The field's domain is added to the workspace unless one of that name exists.
+  // Fails with error::FieldExists, error::InvalidFieldName or error::FieldNameIsKeyword. ObjectID and geometry fields
+  // cannot be added later.
   virtual HRESULT AddField(IField* field) noexcept = 0;
   // Deletes the field of that name, and every index that includes it. Fails with error::FieldNotFound, or with
   // error::FieldError for the ObjectID, shape or subtype field.

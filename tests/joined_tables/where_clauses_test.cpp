@@ -42,7 +42,8 @@ class Dice {
   }
 
   Variant valueOf(vornFieldType type) {
-    static const char16_t* const kTexts[] = {u"", u"a", u"A", u"1", u"01", u"2.5", u"é", u"É", u"a%", u"ab", u"NULL"};
+    static const char16_t* const kTexts[] = {u"",  u"a", u"A",  u"1",  u"01",   u"2.5",
+                                             u"é", u"É", u"a%", u"ab", u"NULL", u"\uFEFFa"};
     const int number = below(8) - 3;
     if (below(5) == 0) return Variant::null();
     switch (type) {
@@ -100,27 +101,17 @@ class Dice {
 
  private:
   std::u16string literal() {
-    static const char16_t* const kLiterals[] = {u"0",
-                                                u"1",
-                                                u"-1",
-                                                u"2.5",
-                                                u"5000000000",
-                                                u"1e0",
-                                                u"'1'",
-                                                u"'01'",
-                                                u"'a'",
-                                                u"'A'",
-                                                u"''",
-                                                u"'É'",
-                                                u"'a%'",
-                                                u"'_'",
-                                                u"x'31'",
-                                                u"NULL",
-                                                u"'2000-01-01'",
-                                                u"'2000'",
-                                                u"FALSE",
-                                                u"12",
-                                                u"'{00000000-aaaa-4bbb-8ccc-000000000001}'"};
+    static const char16_t* const kLiterals[] = {u"0",          u"1",
+                                                u"-1",         u"2.5",
+                                                u"5000000000", u"1e0",
+                                                u"'1'",        u"'01'",
+                                                u"'a'",        u"'A'",
+                                                u"''",         u"'É'",
+                                                u"'a%'",       u"'_'",
+                                                u"'\uFEFFa'",  u"x'31'",
+                                                u"NULL",       u"'2000-01-01'",
+                                                u"'2000'",     u"FALSE",
+                                                u"12",         u"'{00000000-aaaa-4bbb-8ccc-000000000001}'"};
     return oneOf(kLiterals);
   }
   std::u16string column() { return oneOf(kColumns).first; }

@@ -92,6 +92,8 @@ TEST(RangeDomainTest, AcceptsValuesWithinItsBounds) {
       {vornFieldTypeDouble, 10, 1, 5.0, NotMember},
       {vornFieldTypeSingle, 0.0, 0.1, 0.1f, Member},
       {vornFieldTypeDateOnly, 3.5, 3.5, 3.9, Member},
+      {vornFieldTypeBigInteger, 0, int64_t{1} << 53, (int64_t{1} << 53) + 1, NotMember},
+      {vornFieldTypeBigInteger, 0, (int64_t{1} << 53) + 1, (int64_t{1} << 53) + 1, Member},
       {vornFieldTypeTimeOnly, 0.25, 0.5, Variant::ofDate(45000.3), Member},
       {vornFieldTypeTimeOnly, 0.25, 0.5, Variant::ofDate(-1.75), NotMember},
   };
@@ -137,6 +139,11 @@ TEST(CodedValueDomainTest, AcceptsOnlyItsCodes) {
   const auto wide = codes(vornFieldTypeDouble, {{16777217.0, u"not a float"}});
   const auto moments = codes(vornFieldTypeDate, {{Variant::ofDate(45000.503), u"just after noon"}});
   const auto days = codes(vornFieldTypeDateOnly, {{Variant::ofDate(45000), u"a day"}});
+  const auto spelled = codes(vornFieldTypeDouble, {}), times = codes(vornFieldTypeTimeOnly, {});
+  for (const auto& [domain, text] : {std::pair{spelled, u"1.50"}, std::pair{times, u"13:05"}}) {
+    const Variant code(text);
+    EXPECT_EQ(domain->AddCode(&code, BString(u"a code given as text")), S_OK);
+  }
   const struct {
     const Ref<ICodedValueDomain2>& domain;
     Variant value;
@@ -167,6 +174,9 @@ TEST(CodedValueDomainTest, AcceptsOnlyItsCodes) {
       {moments, 45000.5f, NotMember},
       {days, Variant::ofDate(45000.7), Member},
       {days, Variant::ofDate(45001), NotMember},
+      {spelled, 1.5, Member},
+      {spelled, 1.6, NotMember},
+      {times, Variant::ofDate(785 / 1440.0), Member},
   };
   for (const auto& [domain, value, expected] : cases)
     EXPECT_EQ(membership(domain, value), expected) << value.vt << " " << value.dblVal;

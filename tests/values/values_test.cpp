@@ -271,15 +271,89 @@ TEST_P(ValuesTest, StringsAreReadInFormsWithOneMeaning) {
   }
 }
 
-// --- What cannot be stored -------------------------------------------------------------------------------
+// --- Rows of other tables --------------------------------------------------------------------------------
 
-class UnstorableValuesTest : public testing::TestWithParam<Guid> {};
-INSTANTIATE_TEST_SUITE_P(Kinds, UnstorableValuesTest,
+class WorkspaceKindTest : public testing::TestWithParam<Guid> {
+ protected:
+  const Folder folder;
+  const Ref<IWorkspace> workspace = newWorkspace(folder.file("kind"), GetParam());
+};
+INSTANTIATE_TEST_SUITE_P(Kinds, WorkspaceKindTest,
                          testing::Values(CLSID_LocalWorkspaceFactory, CLSID_FolderWorkspaceFactory));
 
-TEST_P(UnstorableValuesTest, EveryWayToWriteRefusesThem) {
-  const Folder folder;
-  const auto workspace = newWorkspace(folder.file("kind"), GetParam());
+TEST_P(WorkspaceKindTest, InsertRowConvertsValuesLikePutValue) {
+  constexpr double kDay = 45443, kTime = 785 / 1440.0;
+  const char16_t* const guid = u"{ABCDEFAB-CDEF-ABCD-EFAB-CDEFABCDEFAB}";
+  const struct {
+    vornFieldType from;
+    Variant given;
+    vornFieldType to;
+    HRESULT expected;
+    Variant stored;
+  } cases[] = {
+      {vornFieldTypeString, u"decade", vornFieldTypeGUID, error::FieldError},
+      {vornFieldTypeInteger, 5, vornFieldTypeGUID, error::FieldError},
+      {vornFieldTypeString, u"", vornFieldTypeGUID, S_OK, Variant::null()},
+      {vornFieldTypeString, u"abcdefab-cdef-abcd-efab-cdefabcdefab", vornFieldTypeGUID, S_OK, guid},
+      {vornFieldTypeString, u"2024-05-06T07:08:09+02:00", vornFieldTypeTimestampOffset, E_INVALIDARG},
+      {vornFieldTypeDate, Variant::ofDate(kDay), vornFieldTypeTimestampOffset, E_INVALIDARG},
+      {vornFieldTypeString, u"text", vornFieldTypeBlob, E_INVALIDARG},
+      {vornFieldTypeString, u"soon", vornFieldTypeDate, error::ValueTypeMismatch},
+      {vornFieldTypeDate, Variant::ofDate(kDay + kTime), vornFieldTypeTimeOnly, S_OK, Variant::ofDate(kTime)},
+      {vornFieldTypeDate, Variant::ofDate(kDay + 1 - 1e-11), vornFieldTypeDateOnly, S_OK, Variant::ofDate(kDay + 1)},
+  };
+  for (const auto& [from, given, to, expected, stored] : cases) {
+    const std::u16string number = toUtf16(std::to_string(&given - &cases[0].given));
+    SCOPED_TRACE(toUtf8(number));
+    const auto tableOf = [&](const char16_t* name, vornFieldType type) {
+      return newTable(workspace, (name + number).c_str(),
+                      newFields({newField(u"ID", vornFieldTypeOID), newField(u"V", type)}));
+    };
+    const auto source = tableOf(u"From", from), target = tableOf(u"To", to);
+    const auto row = getRow(source, insert(source, {{}, given}));
+    for (const bool isEditing : {false, true}) {
+      if (isEditing) check(query<IWorkspaceEdit>(workspace)->StartEditing());
+      Ref<IRow> own;
+      check(target->CreateRow(own.out()));
+      EXPECT_EQ(own->put_Value(1, &given), expected);
+      if (expected == S_OK) check(own->Store());
+      Variant oid;
+      EXPECT_EQ(openInsert(target)->InsertRow(row.get(), oid.out()), expected) << lastError();
+      const auto cursor = search(target, nullptr);
+      int count = 0;
+      for (; const auto found = next(cursor); ++count) EXPECT_TRUE(equalValues(valueOf(found, 1), stored));
+      EXPECT_EQ(count, expected == S_OK ? 2 + 2 * isEditing : 0);
+    }
+    check(query<IWorkspaceEdit>(workspace)->StopEditing(VARIANT_TRUE));
+  }
+}
+
+TEST_P(WorkspaceKindTest, ExistingRowsGetAValueForANewFieldThatIsNotNullable) {
+  const auto table = newTable(workspace, u"Things", newFields({newField(u"ID", vornFieldTypeOID)}));
+  const int64_t oid = insert(table, {{}});
+  const struct {
+    vornFieldType type;
+    Variant defaultValue, expected;  // an empty one: the field is refused
+  } cases[] = {{vornFieldTypeInteger, 7, 7},
+               {vornFieldTypeDouble, {}, 0.0},
+               {vornFieldTypeString, {}, u""},
+               {vornFieldTypeTimeOnly, Variant::ofDate(0.75), Variant::ofDate(0.75)},
+               {vornFieldTypeBlob, {}, {}}};
+  int fields = 1;
+  for (const auto& [type, defaultValue, expected] : cases) {
+    SCOPED_TRACE(type);
+    const auto field = newField((u"F" + toUtf16(std::to_string(type))).c_str(), type);
+    check(field->put_IsNullable(VARIANT_FALSE));
+    if (!defaultValue.isNull()) check(field->put_DefaultValue(&defaultValue));
+    EXPECT_EQ(table->AddField(field.get()), expected.isNull() ? error::FieldNotNullable : S_OK) << lastError();
+    if (!expected.isNull()) EXPECT_TRUE(equalValues(valueOf(getRow(table, oid), fields++), expected));
+    EXPECT_EQ(ask(*fieldsOf(table), &IFields::get_FieldCount), fields);
+  }
+}
+
+// --- What cannot be stored -------------------------------------------------------------------------------
+
+TEST_P(WorkspaceKindTest, EveryWayToWriteRefusesWhatCannotBeStored) {
   const auto name = newField(u"Name", vornFieldTypeString, 3);
   check(name->put_IsNullable(VARIANT_FALSE));
   const auto things = newTable(

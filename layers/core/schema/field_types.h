@@ -55,10 +55,4 @@ HRESULT StringToFieldType(std::u16string_view name, vornFieldType& type) noexcep
 HRESULT AssignDefaultValueBasic(vornFieldType type, Variant& value) noexcept;
 }  // namespace MerivalUtil
 
-// Returns the part of a date that a field of this type stores: the day, the time of day or both.
-inline double fitDate(double date, vornFieldType type) noexcept {
-  if (type == vornFieldTypeDateOnly) return std::trunc(date);
-  return type == vornFieldTypeTimeOnly ? MerivalUtil::GetTime(date) : date;
-}
-
 }  // namespace vorn

@@ -4,10 +4,48 @@
 
 #include <vorn/errors.h>
 
+#include "core/schema/field_types.h"
+#include "core/schema/guid_braces.h"
 #include "framework/text/utf8.h"
 #include "platform/answer.h"
+#include "platform/values/date.h"
+#include "platform/values/variant.h"
 
 namespace vorn {
+
+double dateForField(double date, vornFieldType type) noexcept {
+  if (type == vornFieldTypeDateOnly) return partOfDate(date, DateParts::Day);
+  return type == vornFieldTypeTimeOnly ? partOfDate(date, DateParts::Time) : date;
+}
+
+HRESULT convertToField(const VARIANT& value, vornFieldType type, Variant& converted) noexcept {
+  const bool isGuid = type == vornFieldTypeGUID;
+  if (value.vt == VT_NULL ||
+      (isGuid && (value.vt == VT_EMPTY || (value.vt == VT_BSTR && view(value.bstrVal).empty())))) {
+    converted = Variant::null();
+    return S_OK;
+  }
+  VARTYPE wanted = VT_EMPTY;
+  RETURN_IF_FAILED(FdaCoreUtil::FieldTypeToVarType(type, wanted));
+  if (value.vt == wanted) {
+    RETURN_IF_FAILED(copyToNew(&converted, value));
+  } else if (wanted == VT_UNKNOWN) {
+    return E_INVALIDARG;
+  } else if (const HRESULT result = convertValue(&converted, &value, wanted); failed(result)) {
+    return result == E_OUTOFMEMORY ? result : error::ValueTypeMismatch;
+  }
+  if (converted.vt == VT_DATE) converted.date = dateForField(converted.date, type);
+  if (!isGuid || FdaCoreUtil::ValidateGuidFormat(view(converted.bstrVal))) return S_OK;
+  RETURN_IF_FAILED(guard([&] { converted = GDBReplicationUtil::EnsureGuidBraces(view(converted.bstrVal)); }));
+  return FdaCoreUtil::ValidateGuidFormat(view(converted.bstrVal)) ? S_OK : error::FieldError;
+}
+
+Variant convertedToField(const VARIANT& value, vornFieldType type, std::u16string_view fieldName) {
+  Variant converted;
+  if (const HRESULT result = convertToField(value, type, converted); failed(result))
+    throw Failure(result, std::u16string(fieldName));
+  return converted;
+}
 
 void requireStorable(const VARIANT& value, const FieldLimits& limits) {
   if (value.vt == VT_NULL || value.vt == VT_EMPTY || (value.vt == VT_UNKNOWN && !value.punkVal)) {
@@ -21,12 +59,15 @@ void requireStorable(const VARIANT& value, const FieldLimits& limits) {
   }
 }
 
-void requireStorable(const VARIANT& value, IField& field) {
+Variant storableValue(const VARIANT& value, IField& field) {
   const BString name = ask(field, &IField::get_Name);
-  requireStorable(value, {.name = name.view(),
-                          .type = ask(field, &IField::get_Type),
-                          .length = ask(field, &IField::get_Length),
-                          .isNullable = ask(field, &IField::get_IsNullable) != VARIANT_FALSE});
+  const vornFieldType type = ask(field, &IField::get_Type);
+  Variant converted = convertedToField(value, type, name.view());
+  requireStorable(converted, {.name = name.view(),
+                              .type = type,
+                              .length = ask(field, &IField::get_Length),
+                              .isNullable = ask(field, &IField::get_IsNullable) != VARIANT_FALSE});
+  return converted;
 }
 
 }  // namespace vorn

@@ -3,9 +3,21 @@
 
 #include <string_view>
 
+#include <vorn/ref.h>
 #include <vorn/schema.h>
 
 namespace vorn {
+
+// Returns the part of a date that a field of this type stores: the day, the time of day or both. It is the same date
+// that is read back from the database.
+double dateForField(double date, vornFieldType type) noexcept;
+
+// Converts a value to the form in which a field of the type holds it. Null and an empty GUID become VT_NULL. Returns
+// error::ValueTypeMismatch if the value has no such form, error::FieldError if a string is not a GUID, and E_INVALIDARG
+// if the field holds objects and the value is none. `converted` must be empty.
+[[nodiscard]] HRESULT convertToField(const VARIANT& value, vornFieldType type, Variant& converted) noexcept;
+// Does the same, and throws with the field's name as the detail.
+Variant convertedToField(const VARIANT& value, vornFieldType type, std::u16string_view fieldName);
 
 struct FieldLimits {
   std::u16string_view name;
@@ -17,6 +29,7 @@ struct FieldLimits {
 // Throws error::FieldNotNullable for null in a field that is not nullable, error::ValueTypeMismatch for NaN, which the
 // database would store as null, and error::FieldError for a string that is longer than the field.
 void requireStorable(const VARIANT& value, const FieldLimits& limits);
-void requireStorable(const VARIANT& value, IField& field);
+// Converts the value to the field's type, and then checks it in the same way.
+Variant storableValue(const VARIANT& value, IField& field);
 
 }  // namespace vorn

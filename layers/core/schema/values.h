@@ -17,8 +17,6 @@ inline bool ValidateGuidFormat(std::u16string_view text) noexcept {
 }  // namespace FdaCoreUtil
 
 namespace MerivalUtil {
-// Returns a date's time of day, in [0, 1). The fraction counts from midnight for negative dates too.
-inline double GetTime(double date) noexcept { return std::abs(date - std::trunc(date)); }
 // Returns "parcels" for "city.owner.parcels".
 constexpr std::u16string_view GetUnQualifiedNameForServer(std::u16string_view name) noexcept {
   return name.substr(name.rfind(u'.') + 1);

@@ -5,6 +5,7 @@
 #include <vorn/errors.h>
 #include <vorn/ref.h>
 
+#include "framework/text/utf8.h"
 #include "platform/failure.h"
 #include "platform/values/date.h"
 
@@ -82,9 +83,9 @@ void bindSqlValue(sqlite3_stmt* statement, int parameter, const VARIANT& value, 
         return sqlite3_bind_text64(statement, parameter, text.data(), text.size(), SQLITE_TRANSIENT, SQLITE_UTF8);
       }
       case VT_BSTR: {
-        const std::u16string_view text = view(value.bstrVal);
-        return sqlite3_bind_text64(statement, parameter, reinterpret_cast<const char*>(text.data()),
-                                   text.size() * sizeof(char16_t), SQLITE_TRANSIENT, SQLITE_UTF16);
+        // SQLite would take the first character of a UTF-16 string for a byte order mark if it looks like one.
+        const std::string text = toUtf8(view(value.bstrVal));
+        return sqlite3_bind_text64(statement, parameter, text.data(), text.size(), SQLITE_TRANSIENT, SQLITE_UTF8);
       }
       case VT_ARRAY | VT_UI1:
         if (!value.parray) return sqlite3_bind_null(statement, parameter);

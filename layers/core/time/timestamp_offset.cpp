@@ -27,7 +27,7 @@ class TimestampOffset final : public Implements<TimestampOffset, ITimestampOffse
 
   HRESULT get_DateValue(double* date) noexcept override { return answer(date, fromUnixTime(time_)); }
   HRESULT put_DateValue(double date) noexcept override {
-    if (!isDate(date)) return refuse<ITimestampOffset>(E_INVALIDARG, u"The date is out of range.");
+    if (!isDate(date)) return refuse<ITimestampOffset>(E_INVALIDARG, kOutOfRange);
     return set(toUnixTime(date), offset_);
   }
   HRESULT get_OffsetMinutes(int16_t* minutes) noexcept override { return answer(minutes, offset_); }
@@ -47,8 +47,9 @@ class TimestampOffset final : public Implements<TimestampOffset, ITimestampOffse
       double date = 0;
       if ((offset[0] != '+' && offset[0] != '-') || offset[3] != ':' || failed(readValue(offset.substr(1, 2), hours)) ||
           failed(readValue(offset.substr(4), minutes)) || minutes > 59 ||
-          failed(readDate(all.substr(0, all.size() - kOffsetLength), date)) || !isDate(date))
+          failed(readDate(all.substr(0, all.size() - kOffsetLength), date)))
         throw Failure(E_INVALIDARG, kInvalidString);
+      if (!isDate(date)) throw Failure(E_INVALIDARG, kOutOfRange);
       const int32_t distance = (offset[0] == '-' ? -1 : 1) * (hours * 60 + minutes);
       return set(toUnixTime(date) - distance * kMinute, distance);
     });
@@ -56,6 +57,8 @@ class TimestampOffset final : public Implements<TimestampOffset, ITimestampOffse
 
  private:
   static constexpr int64_t kMinute = 60'000;
+  static constexpr char16_t kOutOfRange[] =
+      u"A timestamp must lie in the years 100 to 9999, and its offset below a day.";
   static constexpr char16_t kInvalidString[] = u"A timestamp must have the form 2024-05-06T07:08:09+02:00.";
 
   HRESULT set(int64_t time, int32_t offset) noexcept {
@@ -64,7 +67,7 @@ class TimestampOffset final : public Implements<TimestampOffset, ITimestampOffse
     constexpr milliseconds kEnd = sys_days(10000y / January / 1).time_since_epoch();
     const auto hasDate = [&](int64_t moment) { return moment >= kFirst.count() && moment < kEnd.count(); };
     if (std::abs(offset) >= 24 * 60 || !hasDate(time) || !hasDate(time + offset * kMinute))
-      return refuse<ITimestampOffset>(E_INVALIDARG, u"The date or the offset is out of range.");
+      return refuse<ITimestampOffset>(E_INVALIDARG, kOutOfRange);
     time_ = time;
     offset_ = static_cast<int16_t>(offset);
     dirty_ = true;

@@ -20,26 +20,39 @@ constexpr sys_days kDayZero = 1899y / December / 30;
 constexpr milliseconds kFirstDay = kDayZero.time_since_epoch();
 constexpr int64_t kSecondsPerDay = 86400;
 
-// Formats a time of day with the fewest fractional digits that match it within the tolerance. Clients compute
-// times in different ways, and rounding differences must not give different strings. Increments `days` if the time
-// rounds up to midnight.
-std::string timeText(double time, double tolerance, int64_t& days) {
+// A time of day counts equal parts of a second, in the largest unit that matches it.
+struct RoundedDate {
+  int64_t day = 0, count = 0, perSecond = 1;
+  int digits = 0;  // of the fraction of a second
+
+  double time() const noexcept { return partOfDay(count, kSecondsPerDay * perSecond); }
+};
+
+// Clients compute times in different ways, and rounding differences must not give different times. The time may round
+// up to midnight of the next day.
+RoundedDate rounded(double date) noexcept {
   constexpr int kMaxDigits = 9;
-  int64_t unit = 1;
-  for (int digits = 0;; digits += 3, unit *= 1000) {
-    int64_t count = std::llround(time * kSecondsPerDay * static_cast<double>(unit));
-    const double difference = time - partOfDay(count, kSecondsPerDay * unit);
-    if (digits < kMaxDigits && std::abs(difference) > tolerance) continue;
-    days += count / (kSecondsPerDay * unit);
-    count %= kSecondsPerDay * unit;
-    const int64_t second = count / unit;
-    std::string text = fmt::format("{:02}:{:02}:{:02}", second / 3600, second / 60 % 60, second % 60);
-    if (count % unit) {
-      text += fmt::format(".{:0{}}", count % unit, digits);
-      text.erase(text.find_last_not_of('0') + 1);
-    }
-    return text;
+  const double tolerance = std::numeric_limits<double>::epsilon() * std::max(1.0, std::abs(date));
+  RoundedDate result{.day = static_cast<int64_t>(date)};
+  // The fraction counts forward from midnight, for negative dates too.
+  const double time = std::abs(date - static_cast<double>(result.day));
+  for (;; result.digits += 3, result.perSecond *= 1000) {
+    result.count = std::llround(time * kSecondsPerDay * static_cast<double>(result.perSecond));
+    if (result.digits == kMaxDigits || std::abs(time - result.time()) <= tolerance) break;
   }
+  result.day += result.count / (kSecondsPerDay * result.perSecond);
+  result.count %= kSecondsPerDay * result.perSecond;
+  return result;
+}
+
+std::string timeText(const RoundedDate& date) {
+  const int64_t second = date.count / date.perSecond, fraction = date.count % date.perSecond;
+  std::string text = fmt::format("{:02}:{:02}:{:02}", second / 3600, second / 60 % 60, second % 60);
+  if (fraction) {
+    text += fmt::format(".{:0{}}", fraction, date.digits);
+    text.erase(text.find_last_not_of('0') + 1);
+  }
+  return text;
 }
 
 bool takeMark(std::string_view& text, std::string_view marks) {
@@ -96,12 +109,10 @@ double partOfDay(int64_t parts, int64_t partsPerDay) noexcept {
 
 std::string dateText(double date, DateParts parts) {
   if (!hasDateText(date)) throw Failure(E_INVALIDARG, u"The date is out of range.");
-  // The fraction counts forward from midnight, for negative dates too.
-  auto day = static_cast<int64_t>(date);
-  const double tolerance = std::numeric_limits<double>::epsilon() * std::max(1.0, std::abs(date));
-  const std::string time = timeText(std::abs(date - static_cast<double>(day)), tolerance, day);
+  const RoundedDate nearest = rounded(date);
+  const std::string time = timeText(nearest);
   if (parts == DateParts::Time) return time;
-  const year_month_day calendar = kDayZero + days(day);
+  const year_month_day calendar = kDayZero + days(nearest.day);
   // The prefix Y makes five-digit years sort after four-digit ones.
   const int year(calendar.year());
   const std::string text = fmt::format("{}{:04}-{:02}-{:02}",
@@ -110,6 +121,12 @@ std::string dateText(double date, DateParts parts) {
                                                      : "",
                                        std::abs(year), unsigned(calendar.month()), unsigned(calendar.day()));
   return parts == DateParts::Day ? text : text + ' ' + time;
+}
+
+double partOfDate(double date, DateParts parts) noexcept {
+  if (parts == DateParts::All || !hasDateText(date)) return date;
+  const RoundedDate nearest = rounded(date);
+  return parts == DateParts::Day ? static_cast<double>(nearest.day) : nearest.time();
 }
 
 std::optional<double> dateOfText(std::string_view text) noexcept {

@@ -15,6 +15,17 @@
 #include "storage/sqlite/values.h"
 
 namespace vorn::storage {
+namespace {
+
+// Returns whether put_Value would leave the value as it is. The days and times of dates are cut when they are bound.
+bool isInForm(vornFieldType type, const VARIANT& value) {
+  if (value.vt == VT_EMPTY || value.vt == VT_NULL) return true;
+  VARTYPE wanted = VT_EMPTY;
+  check(FdaCoreUtil::FieldTypeToVarType(type, wanted));
+  return value.vt == wanted && (type != vornFieldTypeGUID || FdaCoreUtil::ValidateGuidFormat(view(value.bstrVal)));
+}
+
+}  // namespace
 
 void throwLeftOut(const TableSchema& table) {
   throw Failure(error::DatabaseError, u"A trigger of the table " + table.name + u" does not allow the change.");
@@ -37,21 +48,21 @@ void RowWriter::requireStorable(const FieldSchema& field, const VARIANT& value, 
 
 void RowWriter::bind(Statement& statement, int parameter, int field, const VARIANT& value, Nulls nulls) {
   const FieldSchema& schema = table_->fields[field];
-  const vornFieldType type = schema.type;
-  VARTYPE wanted = VT_EMPTY;
-  check(FdaCoreUtil::FieldTypeToVarType(type, wanted));
-  const bool isNull = value.vt == VT_EMPTY || value.vt == VT_NULL;
-  if (value.vt == wanted || isNull || isObjectType(wanted) || wanted & VT_ARRAY) {
+  if (schema.type == vornFieldTypeGeometry) {
     requireStorable(schema, value, nulls);
-    if (type == vornFieldTypeGeometry) return bindShape(statement, parameter, field, value);
-    return bindValue(statement, parameter, type, value, memory_[field]);
+    return bindShape(statement, parameter, field, value);
   }
-  // The buffer predates a schema change or belongs to another table. Convert the value as put_Value does: the database
-  // would store it as it is, and searches could not read the row.
+  const VARIANT* stored = &value;
   Variant converted;
-  if (!hasValue(convertValue(&converted, &value, wanted))) throw Failure(error::ValueTypeMismatch, schema.name);
-  requireStorable(schema, converted, nulls);
-  bindValue(statement, parameter, type, converted, memory_[field]);
+  const bool isCopiedGuid = holdsCopies_ && schema.type == vornFieldTypeGUID && value.vt == VT_BSTR;
+  if (!isCopiedGuid && !isInForm(schema.type, value)) {
+    // The buffer predates a schema change or belongs to another table. The database would store its value as it is, and
+    // searches could not read the row.
+    converted = convertedToField(value, schema.type, schema.name);
+    stored = &converted;
+  }
+  requireStorable(schema, *stored, nulls);
+  bindValue(statement, parameter, schema.type, *stored, memory_[field]);
 }
 
 void RowWriter::bindShape(Statement& statement, int parameter, int field, const VARIANT& value) {

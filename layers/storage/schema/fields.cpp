@@ -5,8 +5,8 @@
 #include "core/schema/field_lookup.h"
 #include "core/schema/field_types.h"
 #include "core/schema/shared_fields.h"
+#include "core/schema/stored_values.h"
 #include "platform/answer.h"
-#include "platform/values/variant.h"
 
 namespace vorn::storage {
 namespace {
@@ -37,12 +37,9 @@ Ref<IField> makeField(const FieldSchema& schema, const TableSchema& table, Domai
 }  // namespace
 
 Variant inFieldType(const VARIANT& value, const FieldSchema& field) {
-  VARTYPE type = VT_EMPTY;
   Variant converted;
   if (value.vt == VT_NULL || value.vt == VT_EMPTY) return converted;
-  if (!hasValue(FdaCoreUtil::FieldTypeToVarType(field.type, type)) ||
-      (type == VT_UNKNOWN) != (value.vt == VT_UNKNOWN) ||
-      !hasValue(type == VT_UNKNOWN ? VariantCopy(&converted, &value) : convertValue(&converted, &value, type)))
+  if (!hasValue(convertToField(value, field.type, converted)))
     throw Failure(error::ValueTypeMismatch, u"The default value of the field " + field.name);
   return converted;
 }

@@ -10,6 +10,8 @@
 #include <vorn/tables.h>
 #include <vorn/undescribed_tables.h>
 
+#include "core/schema/field_types.h"
+#include "core/schema/stored_values.h"
 #include "core/sql/sql.h"
 #include "framework/text/text.h"
 #include "framework/text/utf8.h"
@@ -71,6 +73,20 @@ void fillGlobalIds(Connection& connection, const TableSchema& table, const Field
   connection.run(
       fmt::format("CREATE TRIGGER {0} AFTER INSERT ON {1} WHEN NEW.{2} IS NULL BEGIN {3} WHERE {4} = NEW.{4}; END",
                   globalIdTrigger(table, field), table.sqlName, field.sqlName, update, kRowId));
+}
+
+// Fills a new column that is not nullable.
+void fillRequiredField(Connection& connection, const TableSchema& table, const FieldSchema& field) {
+  if (!connection.prepare(fmt::format("SELECT EXISTS (SELECT 1 FROM {})", table.sqlName)).number()) return;
+  Variant value = field.defaultValue;
+  if (value.isNull() && !hasValue(MerivalUtil::AssignDefaultValueBasic(field.type, value)))
+    throw Failure(error::FieldNotNullable, u"The rows of " + table.name + u" have no value for the field " +
+                                               field.name + u", which is not nullable and has no default value.");
+  requireStorable(value, {.name = field.name, .type = field.type, .length = field.length, .isNullable = false});
+  Statement update = connection.prepare(fmt::format("UPDATE {} SET {} = ?", table.sqlName, field.sqlName));
+  std::string memory;
+  bindValue(update, 1, field.type, value, memory);
+  update.run();
 }
 
 std::string columnSql(const FieldSchema& field) {
@@ -572,7 +588,10 @@ void addField(Connection& connection, const TableSchema& table, FieldSchema fiel
                   u"An ObjectID or shape field cannot be added to an existing table: " + added.name);
   Connection::Change change(connection);
   connection.run(fmt::format("ALTER TABLE {} ADD COLUMN {}", table.sqlName, columnSql(added)));
-  if (added.type == vornFieldTypeGlobalID) fillGlobalIds(connection, table, added);
+  if (added.type == vornFieldTypeGlobalID)
+    fillGlobalIds(connection, table, added);
+  else if (!added.nullable)
+    fillRequiredField(connection, table, added);
   startMeasuring(connection, extended, static_cast<int>(table.fields.size()));
   if (table.id >= 0) {
     const int64_t position =

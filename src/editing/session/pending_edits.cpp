@@ -291,8 +291,7 @@ FieldValues PendingEdits::newValuesOf(IRowBuffer& row, IRowBuffer* fallback,
       if (equalValues(value, now)) continue;
     }
     if (value.vt == VT_EMPTY) continue;
-    requireStorable(value, *fieldAt(*table_.fields, i));
-    found.emplace_hint(found.end(), i, ownCopy(value));
+    found.emplace_hint(found.end(), i, ownCopy(storableValue(value, *fieldAt(*table_.fields, i))));
   }
   return found;
 }

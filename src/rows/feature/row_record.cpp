@@ -54,15 +54,12 @@ HRESULT RowRecord::placeValues() noexcept {
   fieldsInfo_ = info.get();
   int32_t count = 0;
   int32_t* map = nullptr;
-  uint32_t* types = nullptr;
   RETURN_IF_FAILED(fields_->get_FieldCount(&count));
   RETURN_IF_FAILED(info->get_FieldMap(&map));
-  RETURN_IF_FAILED(info->get_ValueTypes(&types));
   RETURN_IF_FAILED(guard([&] { places_.reset(count); }));
-  if (count > 0 && (!map || !types)) return E_POINTER;
-  for (int32_t index = 0; index < count; ++index)
-    places_[index] = {.slot = map[index], .valueType = static_cast<VARTYPE>(types[index])};
-  if (std::ranges::all_of(places_, [&](const Place& place) { return place.slot < slotCount_; })) return S_OK;
+  if (count > 0 && !map) return E_POINTER;
+  for (int32_t index = 0; index < count; ++index) places_[index] = map[index];
+  if (std::ranges::all_of(places_, [&](int32_t slot) { return slot < slotCount_; })) return S_OK;
   return refuse<IRowSetup>(
       error::IndexOutOfRange,
       u"Feature setup failed because field map contained indexes past the end of the value array.");

@@ -30,14 +30,13 @@ class RowRecord : public FeatureEntry<RowRecord, IRowSetup> {
   bool hasField(int32_t index) const noexcept { return index >= 0 && index < fieldCount(); }
   // Fails if there is no such field, also if the collection is a host's and reports a success without returning one.
   HRESULT findField(int32_t index, Ref<IField>& field) const noexcept;
-  // These two require hasField(index). The field is null if it was removed from the collection after Setup.
+  // Requires hasField(index). The field is null if it was removed from the collection after Setup.
   IField* peekField(int32_t index) const noexcept { return fieldsInfo_->PeekField(index); }
-  VARTYPE valueType(int32_t index) const noexcept { return places_[index].valueType; }
 
   // Returns the slot that holds a field's value, or null if the field does not exist or was not fetched.
   RowValueSlot* slotOf(int32_t index) const noexcept {
     if (!hasField(index)) return nullptr;
-    const int32_t slot = places_[index].slot;
+    const int32_t slot = places_[index];
     return slot >= 0 && slot < slotCount_ ? slots_ + slot : nullptr;
   }
   template <class Action>
@@ -63,20 +62,15 @@ class RowRecord : public FeatureEntry<RowRecord, IRowSetup> {
   ~RowRecord() { CoTaskMemFree(slots_); }
 
  private:
-  struct Place {
-    int32_t slot;  // -1 if the field was not fetched
-    VARTYPE valueType;
-  };
-
   HRESULT placeValues() noexcept;
   HRESULT findOidField(int32_t index) noexcept;
 
   Ref<ITable> owner_;
   Ref<IFields> fields_;
   const IFieldsInfo* fieldsInfo_ = nullptr;  // non-owning; an interface of fields_
-  // One element for each field. Setup copies them, because the collection may change while the row is alive.
-  // After a failed Setup a slot index may be out of range.
-  SmallArray<Place, 12> places_;
+  // The slot of each field, or -1 if it was not fetched. Setup copies them, because the collection may change while the
+  // row is alive. After a failed Setup a slot index may be out of range.
+  SmallArray<int32_t, 12> places_;
   // The slots own their values. The row frees only the array that it holds when it is destroyed: an array
   // that Setup replaces stays the table's responsibility.
   RowValueSlot* slots_ = nullptr;

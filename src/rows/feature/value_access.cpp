@@ -3,8 +3,7 @@
 #include <utility>
 
 #include "core/errors.h"
-#include "core/schema/field_types.h"
-#include "core/schema/guid_braces.h"
+#include "core/schema/stored_values.h"
 #include "core/schema/values.h"
 #include "framework/cloning/cloning.h"
 #include "platform/values/variant.h"
@@ -74,35 +73,17 @@ HRESULT ValueAccess::WriteValue(int32_t index, const VARIANT* value) noexcept {
 
 HRESULT ValueAccess::fitValue(int32_t index, IField& field, vornFieldType type, const VARIANT& value,
                               Variant& fitted) noexcept {
-  const bool isEmptyGuid =
-      type == vornFieldTypeGUID && (value.vt == VT_EMPTY || (value.vt == VT_BSTR && view(value.bstrVal).empty()));
-  if (value.vt == VT_NULL || isEmptyGuid) {
-    VARIANT_BOOL nullable = VARIANT_FALSE;
-    RETURN_IF_FAILED(field.get_IsNullable(&nullable));
-    fitted = Variant::null();
-    return nullable ? S_OK : refuseField<IRowBuffer>(error::FieldNotNullable, field);
-  }
-  const VARTYPE wanted = record().valueType(index);
   if (index == entry<FeatureShape>().fieldIndex() && value.vt == VT_UNKNOWN) {
     const auto geometry = query<IGeometry>(value.punkVal);
     fitted = geometry ? Variant(geometry) : Variant::null();
     return geometry || !value.punkVal ? S_OK : refuseField<IRowBuffer>(E_NOINTERFACE, field);
   }
-  if (value.vt == wanted) {
-    RETURN_IF_FAILED(copyToNew(&fitted, value));
-  } else if (wanted == VT_UNKNOWN) {
-    return refuseField<IRowBuffer>(E_INVALIDARG, field);
-  } else if (failed(convertValue(&fitted, &value, wanted))) {
-    return refuseField<IFeature>(error::ValueTypeMismatch, field);
-  }
-  if (fitted.vt == VT_DATE) fitted.date = fitDate(fitted.date, type);
-  if (type != vornFieldTypeGUID) return S_OK;
-  // A client may have changed the field's type since the row was set up.
-  if (fitted.vt != VT_BSTR) return refuseField<IRowBuffer>(error::FieldError, field);
-  if (FdaCoreUtil::ValidateGuidFormat(view(fitted.bstrVal))) return S_OK;
-  RETURN_IF_FAILED(guard([&] { fitted = GDBReplicationUtil::EnsureGuidBraces(view(fitted.bstrVal)); }));
-  return FdaCoreUtil::ValidateGuidFormat(view(fitted.bstrVal)) ? S_OK
-                                                               : refuseField<IRowBuffer>(error::FieldError, field);
+  if (const HRESULT result = convertToField(value, type, fitted); failed(result))
+    return refuseField<IRowBuffer>(result, field);
+  if (fitted.vt != VT_NULL) return S_OK;
+  VARIANT_BOOL nullable = VARIANT_FALSE;
+  RETURN_IF_FAILED(field.get_IsNullable(&nullable));
+  return nullable ? S_OK : refuseField<IRowBuffer>(error::FieldNotNullable, field);
 }
 
 HRESULT ValueAccess::replaceValue(int32_t index, RowValueSlot& slot, Variant&& value) noexcept {

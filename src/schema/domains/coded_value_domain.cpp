@@ -6,6 +6,7 @@
 
 #include <vorn/workspace.h>
 
+#include "core/schema/stored_values.h"
 #include "core/workspace/catalog.h"
 #include "platform/system/locale.h"
 #include "platform/values/variant.h"
@@ -30,9 +31,9 @@ bool isExact(const VARIANT& code, const VARIANT& value) {
 // Cuts a code to whole days or to the time of day if the field type requires it.
 void fit(VARIANT& code, vornFieldType type) {
   if (code.vt == VT_R4)
-    code.fltVal = static_cast<float>(fitDate(code.fltVal, type));
+    code.fltVal = static_cast<float>(dateForField(code.fltVal, type));
   else if (isRealOrDate(code.vt))
-    code.dblVal = fitDate(code.dblVal, type);
+    code.dblVal = dateForField(code.dblVal, type);
   else if (isWhole(code.vt) && type == vornFieldTypeTimeOnly)
     code.llVal = 0;
 }
@@ -65,6 +66,8 @@ HRESULT CodedValueDomain::MemberOf(const VARIANT* value, VARIANT_BOOL* member) n
   if (value->vt == valueType_ || isSmaller) return answer(member, contains(*value));
   Variant code;
   return guard([&] {
+    if (valueType_ == VT_BSTR && hasOrderedValues(fieldType_) && isRealOrDate(value->vt))
+      return answer(member, spells(*value));
     if (!hasValue(convertValue(&code, value, valueType_))) return S_FALSE;
     return answer(member, isExact(code, *value) && contains(code));
   });
@@ -72,18 +75,30 @@ HRESULT CodedValueDomain::MemberOf(const VARIANT* value, VARIANT_BOOL* member) n
 
 bool CodedValueDomain::contains(VARIANT code) const noexcept {
   fit(code, fieldType_);
-  if (index_.contains(code)) return true;
-  if (!isRealOrDate(valueType_)) return false;
-  // A number or date that was stored, parsed or computed may differ from its code in the last bits. A Single
-  // field rounds its values, even if the codes are doubles.
-  const bool isSingle = valueType_ == VT_R4 || fieldType_ == vornFieldTypeSingle;
-  const double epsilon = isSingle ? std::numeric_limits<float>::epsilon() : std::numeric_limits<double>::epsilon();
-  const double value = realNumber(code);
+  return index_.contains(code) || (isRealOrDate(valueType_) && std::ranges::any_of(codes_, [&](const CodedValue& each) {
+                                     return isNear(each.code, code);
+                                   }));
+}
+
+// A string can spell a number or a date in several ways, such as "1.5" and "1.50".
+bool CodedValueDomain::spells(VARIANT value) const {
+  fit(value, fieldType_);
   return std::ranges::any_of(codes_, [&](const CodedValue& each) {
-    const double number = realNumber(each.code);
-    const double tolerance = (std::abs(number) * 0.5 + std::abs(value) * 0.5 + 1) * epsilon;
-    return std::isfinite(tolerance) && std::abs(number - value) <= tolerance;
+    Variant code;
+    if (!hasValue(convertValue(&code, &each.code, value.vt))) return false;
+    fit(code, fieldType_);
+    return isNear(code, value);
   });
+}
+
+// A number or date that was stored, parsed or computed may differ from its code in the last bits. A Single field rounds
+// its values, even if the codes are doubles.
+bool CodedValueDomain::isNear(const VARIANT& code, const VARIANT& value) const noexcept {
+  const bool isSingle = code.vt == VT_R4 || fieldType_ == vornFieldTypeSingle;
+  const double epsilon = isSingle ? std::numeric_limits<float>::epsilon() : std::numeric_limits<double>::epsilon();
+  const double a = realNumber(code), b = realNumber(value);
+  const double tolerance = (std::abs(a) * 0.5 + std::abs(b) * 0.5 + 1) * epsilon;
+  return std::isfinite(tolerance) && std::abs(a - b) <= tolerance;
 }
 
 // --- The list ------------------------------------------------------------------------------------------

@@ -61,6 +61,8 @@ class CodedValueDomain final
   HRESULT replaceCodes(CodedValues codes);
   // `code` must have the type valueType_.
   bool contains(VARIANT code) const noexcept;
+  bool spells(VARIANT value) const;
+  bool isNear(const VARIANT& code, const VARIANT& value) const noexcept;
   template <class Less>
   HRESULT sort(bool descending, Less less) noexcept;
   void renumber(size_t begin, size_t end) noexcept;

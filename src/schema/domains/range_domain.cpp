@@ -5,13 +5,12 @@
 #include <cmath>
 #include <limits>
 
+#include "core/schema/stored_values.h"
 #include "platform/values/variant.h"
 
 namespace vorn {
-namespace {
-
 // Returns false if the value is neither a number nor a date.
-bool numberOf(const VARIANT& value, double& number) noexcept {
+bool RangeDomain::numberOf(const VARIANT& value, Number& number) noexcept {
   switch (value.vt) {
     case VT_I2:
       number = value.iVal;
@@ -20,7 +19,7 @@ bool numberOf(const VARIANT& value, double& number) noexcept {
       number = value.lVal;
       return true;
     case VT_I8:
-      number = static_cast<double>(value.llVal);
+      number = value.llVal;
       return true;
     case VT_R4:
       number = value.fltVal;
@@ -34,12 +33,12 @@ bool numberOf(const VARIANT& value, double& number) noexcept {
   }
 }
 
-// An unset bound is represented by the 16-bit integer 0.
-Variant boundValue(const std::optional<double>& bound) noexcept {
-  return bound ? Variant(*bound) : Variant(int16_t{0});
+// A bound is a double, unless only a 64-bit integer is exact. The 16-bit integer 0 represents an unset one.
+Variant RangeDomain::valueOf(const Bound& bound) noexcept {
+  if (!bound) return int16_t{0};
+  const auto rounded = static_cast<double>(*bound);
+  return rounded == *bound || std::isnan(rounded) ? Variant(rounded) : Variant(static_cast<int64_t>(*bound));
 }
-
-}  // namespace
 
 HRESULT RangeDomain::put_FieldType(vornFieldType type) noexcept {
   if (type == fieldType_) return S_OK;
@@ -53,7 +52,10 @@ HRESULT RangeDomain::put_FieldType(vornFieldType type) noexcept {
 // Cuts the bounds to whole days or to times of day if the field type requires it.
 void RangeDomain::fitBounds() noexcept {
   for (Bound* bound : {&min_, &max_})
-    if (*bound) *bound = fitDate(**bound, fieldType_);
+    if (*bound) *bound = fitted(**bound);
+}
+RangeDomain::Number RangeDomain::fitted(Number value) const noexcept {
+  return isDateType(fieldType_) ? dateForField(static_cast<double>(value), fieldType_) : value;
 }
 
 // Cutting the bounds to days or times can leave the minimum above the maximum. They are exchanged only when they are
@@ -65,22 +67,22 @@ const RangeDomain::Bound& RangeDomain::inOrder(Bound RangeDomain::*bound) const 
 }
 
 // Rounds a number the way a field of the domain's type stores it.
-double RangeDomain::inField(double value) const noexcept {
-  return fieldType_ == vornFieldTypeSingle ? static_cast<float>(value) : fitDate(value, fieldType_);
+RangeDomain::Number RangeDomain::inField(Number value) const noexcept {
+  return fieldType_ == vornFieldTypeSingle ? static_cast<float>(value) : fitted(value);
 }
 
 HRESULT RangeDomain::MemberOf(const VARIANT* value, VARIANT_BOOL* member) noexcept {
   if (!value || !member) return E_POINTER;
   *member = VARIANT_TRUE;
   if (value->vt == VT_NULL) return S_OK;
-  double number = 0;
+  Number number = 0;
   if (!numberOf(*value, number)) {
     *member = VARIANT_FALSE;
     return E_FAIL;
   }
   number = inField(number);
   // The last bits of a date depend on how a client has computed it, and are lost when it is stored.
-  const double tolerance = isDateType(fieldType_) ? std::numeric_limits<double>::epsilon() * (std::abs(number) + 1) : 0;
+  const Number tolerance = isDateType(fieldType_) ? std::numeric_limits<double>::epsilon() * (std::abs(number) + 1) : 0;
   *member = flag(!(inField(inOrder(&RangeDomain::min_).value_or(0)) > number + tolerance ||
                    number - tolerance > inField(inOrder(&RangeDomain::max_).value_or(0))));
   return S_OK;
@@ -95,7 +97,7 @@ HRESULT RangeDomain::ClearValues() noexcept {
 HRESULT RangeDomain::get(Bound RangeDomain::*bound, VARIANT* value) const noexcept {
   if (!value) return E_POINTER;
   if (!hasOrderedValues(fieldType_)) return S_OK;
-  const Variant held = boundValue(inOrder(bound));
+  const Variant held = valueOf(inOrder(bound));
   if (!isDateType(fieldType_)) return answer(value, held);
   VariantInit(value);
   return succeeded(convertValue(value, &held, VT_DATE)) ? S_OK : S_FALSE;
@@ -103,10 +105,12 @@ HRESULT RangeDomain::get(Bound RangeDomain::*bound, VARIANT* value) const noexce
 
 HRESULT RangeDomain::put(Bound& bound, const VARIANT* value) noexcept {
   if (!value) return E_POINTER;
-  Variant number;
-  const HRESULT converted = convertValue(&number, value, VT_R8);
-  if (failed(converted)) return converted == E_OUTOFMEMORY ? converted : S_FALSE;
-  return set(bound, fitDate(number.dblVal, fieldType_));
+  Variant converted;
+  const HRESULT result = convertValue(&converted, value, value->vt == VT_I8 ? VT_I8 : VT_R8);
+  if (failed(result)) return result == E_OUTOFMEMORY ? result : S_FALSE;
+  Number number = 0;
+  static_cast<void>(numberOf(converted, number));
+  return set(bound, fitted(number));
 }
 
 // --- Copy, comparison, persisted forms -----------------------------------------------------------------
@@ -121,7 +125,7 @@ void RangeDomain::copyValuesTo(IDomain& target) const {
   }
   static_cast<void>(target.put_FieldType(fieldType_));
   const auto range = query<IRangeDomain>(&target);
-  const Variant min = boundValue(inOrder(&RangeDomain::min_)), max = boundValue(inOrder(&RangeDomain::max_));
+  const Variant min = valueOf(inOrder(&RangeDomain::min_)), max = valueOf(inOrder(&RangeDomain::max_));
   check(range->put_MinValue(&min));
   check(range->put_MaxValue(&max));
 }
@@ -139,19 +143,19 @@ bool RangeDomain::hasSameValues(IDomain& other) {
 // Converts a bound to the field's value type, unless that would change it: a range may be wider than its field.
 Variant RangeDomain::forDocument(const Bound& bound) const noexcept {
   VARTYPE type = VT_EMPTY;
-  const Variant exact(bound.value_or(0));
+  const Variant exact = valueOf(bound.value_or(0));
   if (failed(FdaCoreUtil::FieldTypeToVarType(fieldType_, type))) return bound ? exact : Variant();
   Variant value;
-  double number = 0;
+  Number number = 0;
   const bool fits = succeeded(convertValue(&value, &exact, type)) && numberOf(value, number);
-  return fits && inField(number) == inField(exact.dblVal) ? value : exact;
+  return fits && inField(number) == inField(bound.value_or(0)) ? value : exact;
 }
 
 StreamForm<RangeDomain>::Item RangeDomain::streamed(Bound RangeDomain::*bound) {
-  return {[bound](const RangeDomain& self, IStream* stream) { return write(stream, boundValue(self.inOrder(bound))); },
+  return {[bound](const RangeDomain& self, IStream* stream) { return write(stream, valueOf(self.inOrder(bound))); },
           [bound](RangeDomain& self, IStream* stream) -> HRESULT {
             Variant value;
-            double number = 0;
+            Number number = 0;
             RETURN_IF_FAILED(read(stream, value));
             if (!numberOf(value, number)) return E_FAIL;
             self.*bound = value.vt == VT_I2 && number == 0 ? Bound() : Bound(number);

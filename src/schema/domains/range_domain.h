@@ -27,13 +27,18 @@ class RangeDomain final : public Domain<RangeDomain, IRangeDomain> {
   HRESULT put_MaxValue(const VARIANT* value) noexcept override { return put(max_, value); }
 
  private:
-  using Bound = std::optional<double>;  // a date is stored in days; an unset bound counts as 0
+  using Number = long double;           // exact for all 64-bit integers
+  using Bound = std::optional<Number>;  // a date is stored in days; an unset bound counts as 0
+
+  static bool numberOf(const VARIANT& value, Number& number) noexcept;
+  static Variant valueOf(const Bound& bound) noexcept;
 
   const Bound& inOrder(Bound RangeDomain::*bound) const noexcept;
   HRESULT get(Bound RangeDomain::*bound, VARIANT* value) const noexcept;
   HRESULT put(Bound& bound, const VARIANT* value) noexcept;
   void fitBounds() noexcept;
-  double inField(double value) const noexcept;
+  Number fitted(Number value) const noexcept;
+  Number inField(Number value) const noexcept;
   Variant forDocument(const Bound& bound) const noexcept;
   static StreamForm<RangeDomain>::Item streamed(Bound RangeDomain::*bound);
   static DocumentForm<RangeDomain>::Element documented(const char16_t* xml, const char16_t* json,
