@@ -12,6 +12,8 @@ namespace vorn::stored {
 
 class EditedClassesTest : public RelatedTest {
  protected:
+  using RelatedTest::RelatedTest;
+
   // `system` is the code of a coordinate system, or 0 for none.
   Ref<ITable> features(const char16_t* name, vornGeometryType type, int32_t system = 0) {
     const auto field = newShapeField(u"Shape", type);

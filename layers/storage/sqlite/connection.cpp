@@ -10,6 +10,7 @@
 
 #include <vorn/errors.h>
 
+#include "core/workspace/reversals.h"
 #include "framework/text/utf8.h"
 #include "storage/schema/schema_tables.h"
 #include "storage/schema/spatial_index.h"
@@ -478,12 +479,14 @@ void Connection::detectRollback(int cause) noexcept {
     return;
   }
   ++rollbacks_;
+  countReversal();
 }
 
 // Rolls back, and records the rowid sequences so that restoreSequences can write them back. If the innermost change
 // cannot be rolled back by itself, the whole transaction is.
 void Connection::rollBack(Extent extent) noexcept {
   ++rollbacks_;
+  countReversal();
   if (sqlite3_get_autocommit(database_)) return;
   parkReaders();
   Sequences sequences;

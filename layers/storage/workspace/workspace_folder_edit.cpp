@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "core/workspace/reversals.h"
 #include "platform/or_throw.h"
 #include "storage/schema/delta_tables.h"
 #include "storage/table/table.h"
@@ -145,7 +146,10 @@ void WorkspaceFolderEdit::take(vornEditStep step, const std::vector<Ref<Table>>&
     throw;
   }
   end(true);
-  if (step != vornEditStepSave) ++reversals_;
+  if (step != vornEditStepSave) {
+    ++reversals_;
+    countReversal();
+  }
   hasUndoReport_ = step == vornEditStepUndo || step == vornEditStepRedo;
 }
 

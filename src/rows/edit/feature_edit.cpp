@@ -5,9 +5,12 @@
 #include <vorn/row_owner.h>
 
 #include "core/errors.h"
+#include "core/workspace/atomic_change.h"
+#include "core/workspace/workspaces.h"
 #include "framework/cloning/cloning.h"
 #include "rows/edit/edited_rows.h"
 #include "rows/feature/feature.h"
+#include "rows/split/row_change.h"
 
 namespace vorn {
 namespace {
@@ -72,13 +75,64 @@ struct SetTransformation {
   HRESULT passOn(Editor& editor, ISet* rows) const noexcept { return editor.TransformRowSet(rows, transformation); }
 };
 
+// The row objects of a set edit as they were before, which it restores unless the edit succeeds.
+class SavedRows {
+ public:
+  SavedRows() = default;
+  SavedRows(const SavedRows&) = delete;
+  ~SavedRows() {
+    for (auto row = rows_.rbegin(); row != rows_.rend(); ++row) row->second.restore();
+  }
+  void add(Feature& row) { rows_.emplace_back(Ref<IFeature>(&static_cast<IFeature&>(row)), SavedRow(row)); }
+  void onCommitted() noexcept {
+    for (auto& [row, saved] : rows_) saved.row().setRepeatable(false);
+    rows_.clear();
+  }
+
+ private:
+  std::vector<std::pair<Ref<IFeature>, SavedRow>> rows_;
+};
+
+// The members of a caller's set, which gets them back unless the edit succeeds.
+class SetMembers {
+ public:
+  explicit SetMembers(ISet& set) : set_(set) {
+    check(set.Reset());
+    for (Ref<IUnknown> member; fetched(set.Next(member.out())) && member;) members_.push_back(std::move(member));
+  }
+  SetMembers(const SetMembers&) = delete;
+  ~SetMembers() {
+    for (const Ref<IUnknown>& member : members_) {
+      VARIANT_BOOL isPresent = VARIANT_FALSE;
+      if (succeeded(set_.Find(member.get(), &isPresent)) && !isPresent) static_cast<void>(set_.Add(member.get()));
+    }
+    if (!members_.empty()) static_cast<void>(set_.Reset());
+  }
+  void onCommitted() noexcept { members_.clear(); }
+
+ private:
+  ISet& set_;
+  std::vector<Ref<IUnknown>> members_;
+};
+
+// Returns null for a host's row.
+Feature* implementationOfRow(IUnknown* object) noexcept {
+  for (const Guid& rowClass : {CLSID_Feature, CLSID_Object, CLSID_Row, CLSID_CoverageAnnotationFeature})
+    if (Feature* const found = implementationOf<Feature>(object, rowClass)) return found;
+  return nullptr;
+}
+
 // Changes the shapes in memory. `area` may be null.
 template <class Edit>
-void changeShapes(ISet& features, const Edit& edit, IRedrawArea* area) {
+void changeShapes(ISet& features, const Edit& edit, IRedrawArea* area, SavedRows& before) {
   const Ref<ISpatialReference> system = edit.system();
   for (Ref<IUnknown> member; fetched(features.Next(member.out())) && member;) {
     const auto feature = query<IFeature>(member);
     if (!feature) throw Failure(error::FeatureNotFound, u"The set contains a row that is not a feature.");
+    if (Feature* const own = implementationOfRow(member.get())) {
+      check(own->readAgainIfOutdated(RowStore::Purpose::Edit));
+      before.add(*own);
+    }
     const auto shape = ask(*feature, &IFeature::get_ShapeCopy);
     if (!shape) continue;
     if (area) static_cast<void>(area->AddGeometry(shape.get()));
@@ -131,6 +185,8 @@ Ref<ISet> FeatureEdit::extractRowsOfClass(ISet& rows) {
     if (!table) throw Failure(E_FAIL, u"The set contains an object that is not a row of a table.");
     if (table != owner && !sameObject(table.get(), owner.get())) continue;
     hasOwn = true;
+    if (Feature* const row = implementationOfRow(member.get()); row && row->isDeleted())
+      check(row->readAgainIfOutdated(RowStore::Purpose::Edit));
     const auto setup = query<IRowSetup>(member);
     if (!setup || !ask(*setup, &IRowSetup::get_IsDeleted)) check(found->Add(member.get()));
     check(rows.Remove(member.get()));
@@ -146,7 +202,11 @@ HRESULT FeatureEdit::DeleteRowSet(ISet* rows) noexcept {
   if (!rows) return E_POINTER;
   const auto table = query<ITableWrite>(record().owner());
   if (!table) return E_FAIL;
-  return attempt<IRowEdit>([&] { return table->DeleteSet(extractRowsOfClass(*rows).get()); });
+  return attempt<IRowEdit>([&] {
+    SetMembers members(*rows);
+    check(table->DeleteSet(extractRowsOfClass(*rows).get()));
+    members.onCommitted();
+  });
 }
 
 // A failing delegate yields null and S_OK.
@@ -169,10 +229,16 @@ HRESULT FeatureEdit::editSet(ISet* rows, const Edit& edit) noexcept {
   const HRESULT result = attempt<typename Edit::Editor>([&] {
     check(entry<RowStore>().BeginSetEdit(rows, &started));
     const EditedRows edited(*rows);
+    AtomicChange change(workspaceOfTable(record().owner().get()).get());
+    SetMembers members(*rows);
     const auto own = extractRowsOfClass(*rows);
-    changeShapes(*own, edit, ask(entry<IFeatureDraw>(), &IFeatureDraw::get_RedrawArea).get());
+    SavedRows before;
+    changeShapes(*own, edit, ask(entry<IFeatureDraw>(), &IFeatureDraw::get_RedrawArea).get(), before);
     check(edit.write(record().owner().get(), own.get()));
     check(passOnRemainingRows(rows, edit));
+    change.commit();
+    before.onCommitted();
+    members.onCommitted();
   });
   return finishSetEdit(entry<RowStore>(), started, result);
 }

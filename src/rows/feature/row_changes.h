@@ -30,6 +30,15 @@ class RowChanges : public FeatureEntry<RowChanges, IRowChanges, IRowChangesImpl>
     readOriginals_.merge(editOriginals_);
     editOriginals_.clear();
   }
+  bool hasUnsaved() const noexcept { return !editOriginals_.empty(); }
+  bool isUnsaved(int32_t index) const noexcept { return editOriginals_.contains(index); }
+  // Whether this row object has stored a new value for the field.
+  bool wasStored(int32_t index) const noexcept { return readOriginals_.contains(index); }
+  // Whether the last Store wrote the client's own values. Those that an edit has computed, such as one piece of a
+  // split, must not be stored again without the rest of the edit.
+  bool isRepeatable() const noexcept { return isRepeatable_; }
+  void setRepeatable(bool isRepeatable) noexcept { isRepeatable_ = isRepeatable; }
+  void forgetStored(int32_t index) noexcept { readOriginals_.erase(index); }
   void clearOriginalValues() noexcept {
     if (!editOriginals_.empty()) editOriginals_.clear();
     if (!readOriginals_.empty()) readOriginals_.clear();
@@ -37,11 +46,15 @@ class RowChanges : public FeatureEntry<RowChanges, IRowChanges, IRowChangesImpl>
 
   using Values = std::map<int32_t, Variant>;  // by field index
   // A copy of this entry's state, for a change that may be rolled back.
-  using Originals = std::pair<Values, Values>;
-  Originals originals() const { return {editOriginals_, readOriginals_}; }
+  struct Originals {
+    Values edit, read;
+    bool isRepeatable;
+  };
+  Originals originals() const { return {editOriginals_, readOriginals_, isRepeatable_}; }
   void restoreOriginals(Originals saved) noexcept {
-    editOriginals_ = std::move(saved.first);
-    readOriginals_ = std::move(saved.second);
+    editOriginals_ = std::move(saved.edit);
+    readOriginals_ = std::move(saved.read);
+    isRepeatable_ = saved.isRepeatable;
   }
 
  private:
@@ -51,6 +64,7 @@ class RowChanges : public FeatureEntry<RowChanges, IRowChanges, IRowChangesImpl>
   // The value that a field was read with, for fields that changed before the last Store. An element is
   // never overwritten.
   Values readOriginals_;
+  bool isRepeatable_ = false;
 };
 
 // Also tracks changes that a caller makes to the shape in place, which bypass RowChanges.

@@ -5,7 +5,9 @@
 #include <vorn/workspace.h>
 
 #include "core/errors.h"
+#include "core/schema/field_lookup.h"
 #include "core/workspace/workspaces.h"
+#include "framework/cloning/cloning.h"
 #include "platform/nesting.h"
 #include "rows/feature/feature.h"
 
@@ -22,6 +24,16 @@ bool skipsChangeNotices(ITable* table) noexcept {
   if (failed(filter->get_Topology(topology.out()))) return false;
   const auto state = query<IStoreNoticeFilterState>(topology);
   return state && succeeded(state->get_SkipsChangeNotices(&value)) && value;
+}
+
+// Projects a stored shape into the coordinate system of the one that it replaces, which a search may have chosen.
+Variant shapeLike(Variant stored, const VARIANT& replaced) {
+  const auto shape = stored.vt == VT_UNKNOWN ? query<IGeometry>(stored.punkVal) : nullptr;
+  const auto old = replaced.vt == VT_UNKNOWN ? query<IGeometry>(replaced.punkVal) : nullptr;
+  const auto system = shape && old ? ask(*old, &IGeometry::get_SpatialReference) : nullptr;
+  const auto own = system ? ask(*shape, &IGeometry::get_SpatialReference) : nullptr;
+  if (own && own != system && !equalObjects(own.get(), system.get())) check(shape->Project(system.get()));
+  return stored;
 }
 
 // `edit` is null if the workspace does not support set edits.
@@ -59,6 +71,7 @@ HRESULT RowStore::store(Notify&& notify) noexcept {
 HRESULT RowStore::StoreNew() noexcept {
   const bool wasNew = record().isNew();
   record().setNew(false);  // a hook may call Store, which must not recurse into StoreNew
+  record().markCurrent();
   const HRESULT stored = store([&](IRowEvents* events, IClassRowNotify* table) {
     RETURN_IF_FAILED(events->OnNew());
     return table ? table->OnCreating(row()) : S_OK;
@@ -70,6 +83,7 @@ HRESULT RowStore::StoreNew() noexcept {
 HRESULT RowStore::StoreRow(VARIANT_BOOL skipChangeNotices) noexcept {
   if (record().isRecycled() && MerivalUtil::isBeingEdited(record().owner().get()))
     return refuse<IRowEvents>(error::RecycledRow);
+  RETURN_IF_FAILED(readAgainIfOutdated(Purpose::Store));
   return store([&](IRowEvents* events, IClassRowNotify* table) {
     if (skipChangeNotices) return S_OK;
     RETURN_IF_FAILED(events->OnChanged());
@@ -79,6 +93,7 @@ HRESULT RowStore::StoreRow(VARIANT_BOOL skipChangeNotices) noexcept {
 
 template <class Call>
 HRESULT RowStore::storeWithClassCall(Call&& call) noexcept {
+  RETURN_IF_FAILED(readAgainIfOutdated(Purpose::Store));
   return store([&](IRowEvents* events, IClassRowNotify*) {
     RETURN_IF_FAILED(events->OnChanged());
     const auto table = query<IClassObjectStore>(record().owner());
@@ -100,6 +115,7 @@ HRESULT RowStore::WriteToTable() noexcept {
 HRESULT RowStore::OnStored() noexcept {
   record().setNew(false);
   entry<RowChanges>().mergeOriginalValues();
+  entry<RowChanges>().setRepeatable(true);
   if (IGeometry* held = entry<FeatureShape>().peekShape()) {
     static_cast<void>(entry<ShapeChanges>().cacheExtent(held));
     entry<ShapeChanges>().startWatching(held);
@@ -109,10 +125,55 @@ HRESULT RowStore::OnStored() noexcept {
 
 HRESULT RowStore::get_IsNew(VARIANT_BOOL* isNew) noexcept { return answer(isNew, record().isNew()); }
 
+// --- Rows of a state that was taken back -----------------------------------------------------------------
+
+HRESULT RowStore::readAgainIfOutdated(Purpose purpose) noexcept {
+  if (!record().mayBeOutdated() || record().isNew() || !record().oidSlot()) return S_OK;
+  return attempt<IRow>([&] { readAgain(purpose); });
+}
+
+void RowStore::readAgain(Purpose purpose) {
+  RowRecord& record = this->record();
+  auto& changes = entry<RowChanges>();
+  Ref<IRow> stored;
+  const HRESULT found = keepingErrorInfo([&] { return record.owner()->GetRow(record.oid(), stored.out()); });
+  if (found == error::RowNotFound) return;  // the table refuses whatever comes next
+  if (found == E_NOTIMPL) return;           // a host's table
+  check(found);
+  if (record.isDeleted()) check(record.ClearDeleted());
+
+  const Ref<IFields> fields = ask(*stored, &IRow::get_Fields);
+  const int32_t shapeField = entry<FeatureShape>().fieldIndex();
+  VARIANT_BOOL hasNewShape = VARIANT_FALSE;  // also if it was changed in place
+  if (shapeField >= 0) check(entry<ShapeChanges>().get_HasShapeChanged(&hasNewShape));
+  const bool repeats = purpose == Purpose::Store && changes.isRepeatable() && !hasNewShape && !changes.hasUnsaved();
+  for (int32_t index = 0; index < record.fieldCount(); ++index) {
+    RowValueSlot* slot = record.slotOf(index);
+    if (!slot || slot == record.oidSlot() || changes.isUnsaved(index) || (index == shapeField && hasNewShape)) continue;
+    const int32_t field = fields == record.fields()
+                              ? index
+                              : fieldIndexOf(*fields, ask(*record.peekField(index), &IField::get_Name).view());
+    if (field < 0) continue;  // it was deleted
+    Variant value = valueAt(*stored, field);
+    if (index == shapeField) value = shapeLike(std::move(value), slot->value);
+    if (equalValues(value, slot->value)) continue;
+    if (repeats && changes.wasStored(index)) {
+      *changes.markChanged(index) = std::move(value);
+      slot->changed = 1;
+      continue;
+    }
+    std::swap(slot->value, static_cast<VARIANT&>(value));
+    changes.forgetStored(index);
+    if (index == shapeField) entry<ShapeChanges>().clearExtent();
+  }
+  record.markCurrent();
+}
+
 // --- Deleting --------------------------------------------------------------------------------------
 
 HRESULT RowStore::DeleteRow() noexcept {
   if (!record().owner()) return E_FAIL;
+  if (record().isDeleted()) RETURN_IF_FAILED(readAgainIfOutdated(Purpose::Edit));
   if (record().isDeleted()) return refuse<IRowBuffer>(error::FeatureDeleted);
   Ref<ISet> rows;
   RETURN_IF_FAILED(create(CLSID_Set, rows));

@@ -23,6 +23,12 @@ class RowStore : public FeatureEntry<RowStore, IRowImpl> {
   HRESULT Reserved16() noexcept override { return E_NOTIMPL; }
   HRESULT Reserved18() noexcept override { return E_NOTIMPL; }
 
+  // If data was taken back since the row was read, reads its values again, except for those with unsaved changes. Every
+  // method that stores the row or computes new values from the old ones calls this first. `purpose` says what becomes
+  // of stored changes that were taken back: a Store without newer changes repeats them.
+  enum class Purpose : uint8_t { Store, Edit };
+  HRESULT readAgainIfOutdated(Purpose purpose) noexcept;
+
   HRESULT put_OwnerFlagA(VARIANT_BOOL value) noexcept override;
   HRESULT put_OwnerFlagB(VARIANT_BOOL value) noexcept override;
   HRESULT get_OwnerFlagA(VARIANT_BOOL* value) noexcept override { return answer(value, ownerFlagA_); }
@@ -46,6 +52,7 @@ class RowStore : public FeatureEntry<RowStore, IRowImpl> {
   HRESULT store(Notify&& notify) noexcept;
   template <class Call>
   HRESULT storeWithClassCall(Call&& call) noexcept;
+  void readAgain(Purpose purpose);
   HRESULT putStatusBit(int16_t bit, VARIANT_BOOL value) noexcept;
   HRESULT getStatusBit(int16_t bit, VARIANT_BOOL* value) noexcept;
 

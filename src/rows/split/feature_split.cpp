@@ -55,6 +55,7 @@ class FeatureSplit {
       : source_(source), row_(source), splitter_(splitter), options_(options), type_(splittableShapeType(source)) {}
 
   Ref<ISet> run() {
+    check(source_.readAgainIfOutdated(RowStore::Purpose::Edit));
     requireStorableSource();
     const SplitPieces pieces = divideShape();
 
@@ -78,6 +79,7 @@ class FeatureSplit {
     if (special) notifySpecialDatasets(*special);
     Ref<ISet> result = newFeatureSet(created_);
     change.commit();
+    source_.setRepeatable(false);
     return result;
   }
 

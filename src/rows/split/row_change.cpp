@@ -5,15 +5,27 @@
 
 namespace vorn {
 
-AtomicRowChange::AtomicRowChange(Feature& row)
-    : row_(row),
-      change_(workspaceOfTable(row.owner().get()).get()),
-      originals_(row.originals()),
-      wasNew_(row.isNew()),
-      wasDeleted_(row.isDeleted()) {
+SavedRow::SavedRow(Feature& row)
+    : row_(&row), originals_(row.originals()), wasNew_(row.isNew()), wasDeleted_(row.isDeleted()) {
   slots_.reserve(row.fieldCount());
   row.forEachSlot([&](const RowValueSlot& slot) { slots_.push_back({Variant(slot.value), slot.changed}); });
 }
+
+void SavedRow::restore() noexcept {
+  auto saved = slots_.begin();
+  row_->forEachSlot([&](RowValueSlot& slot) {
+    if (saved == slots_.end()) return;
+    std::swap(slot.value, static_cast<VARIANT&>(saved->value));
+    slot.changed = saved->changed;
+    ++saved;
+  });
+  row_->restoreOriginals(std::move(originals_));
+  row_->setWatched(row_->peekShape());
+  row_->setNew(wasNew_);
+  if (!wasDeleted_) static_cast<void>(row_->ClearDeleted());
+}
+
+AtomicRowChange::AtomicRowChange(Feature& row) : change_(workspaceOfTable(row.owner().get()).get()), saved_(row) {}
 
 AtomicRowChange::~AtomicRowChange() {
   if (isOpen_ && isAtomic()) restoreRowObject();
@@ -21,17 +33,7 @@ AtomicRowChange::~AtomicRowChange() {
 
 void AtomicRowChange::restoreRowObject() noexcept {
   isOpen_ = false;
-  auto saved = slots_.begin();
-  row_.forEachSlot([&](RowValueSlot& slot) {
-    if (saved == slots_.end()) return;
-    std::swap(slot.value, static_cast<VARIANT&>(saved->value));
-    slot.changed = saved->changed;
-    ++saved;
-  });
-  row_.restoreOriginals(std::move(originals_));
-  row_.setWatched(row_.peekShape());
-  row_.setNew(wasNew_);
-  if (!wasDeleted_) static_cast<void>(row_.ClearDeleted());
+  saved_.restore();
 }
 
 void AtomicRowChange::commit() {

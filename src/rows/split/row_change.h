@@ -1,4 +1,4 @@
-// An AtomicChange that also covers one row object in memory. Without that, a row would keep the values of a change
+// The state of a row object in memory, for edits that may fail. Without it, a row would keep the values of a change
 // that was rolled back, and its next Store would write them.
 #pragma once
 
@@ -9,9 +9,29 @@
 
 namespace vorn {
 
+// Objects in the row, such as its shape, may be replaced until restore is called, but must not be changed in place.
+class SavedRow {
+ public:
+  explicit SavedRow(Feature& row);
+  void restore() noexcept;
+  Feature& row() const noexcept { return *row_; }
+
+ private:
+  struct SavedSlot {
+    Variant value;
+    uint32_t changed;
+  };
+
+  Feature* row_;
+  std::vector<SavedSlot> slots_;  // in the order of RowRecord::forEachSlot
+  RowChanges::Originals originals_;
+  bool wasNew_, wasDeleted_;
+};
+
+// An AtomicChange that also covers one row object in memory.
 class AtomicRowChange {
  public:
-  // Throws Failure. Objects in the row, such as its shape, may be replaced but must not be changed in place.
+  // Throws Failure.
   explicit AtomicRowChange(Feature& row);
   ~AtomicRowChange();
 
@@ -22,16 +42,8 @@ class AtomicRowChange {
   void restoreRowObject() noexcept;
 
  private:
-  struct SavedSlot {
-    Variant value;
-    uint32_t changed;
-  };
-
-  Feature& row_;
   AtomicChange change_;
-  std::vector<SavedSlot> slots_;  // in the order of RowRecord::forEachSlot
-  RowChanges::Originals originals_;
-  const bool wasNew_, wasDeleted_;
+  SavedRow saved_;
   bool isOpen_ = true;
 };
 

@@ -1,0 +1,164 @@
+// A row object that a client holds while changes are taken back behind it.
+#include "feature_edits/edited_classes.h"
+#include "framework/cloning/cloning.h"
+#include "platform/values/variant.h"
+
+namespace vorn::stored {
+namespace {
+
+// How a change is taken back.
+enum class Way : uint8_t { Undo, AbortOperation, AbortTransaction };
+
+struct Case {
+  const char* name;
+  Guid kind;
+  Way way;
+};
+
+class HeldRowsTest : public EditedClassesTest, public testing::WithParamInterface<Case> {
+ protected:
+  HeldRowsTest() : EditedClassesTest(GetParam().kind) {}
+
+  bool isEditing() const { return GetParam().way != Way::AbortTransaction; }
+  void startEditing() const {
+    if (isEditing()) check(session->StartEditing());
+  }
+  void save() const {
+    if (isEditing()) check(session->StopEditing(VARIANT_TRUE));
+  }
+  template <class Change>
+  void operate(Change&& change) const {
+    if (isEditing()) check(session->StartEditOperation());
+    change();
+    if (isEditing()) check(session->StopEditOperation());
+  }
+
+  // Makes a change that must succeed, and takes it back.
+  template <class Change>
+  void takeBack(Change&& change) {
+    const Way way = GetParam().way;
+    check(way == Way::AbortTransaction ? query<ITransactions>(workspace)->StartTransaction()
+                                       : session->StartEditOperation());
+    change();
+    if (way == Way::AbortTransaction) return check(query<ITransactions>(workspace)->AbortTransaction());
+    if (way == Way::AbortOperation) return check(session->AbortEditOperation());
+    check(session->StopEditOperation());
+    check(session->UndoEditOperation());
+  }
+  static double sizeOfAll(const Ref<ITable>& table) {
+    double size = 0;
+    const auto rows = search(table);
+    while (const auto row = next(rows)) {
+      const auto shape = shapeOf(row);
+      size += query<IArea>(shape) ? ask(*query<IArea>(shape), &IArea::get_Area)
+                                  : ask(*query<ICurve>(shape), &ICurve::get_Length);
+    }
+    return size;
+  }
+  static void split(const Ref<IFeature>& feature, const Ref<IGeometry>& splitter, bool keepsSource) {
+    Ref<ISet> created;
+    const auto edit = query<IFeatureEdit3>(feature);
+    ASSERT_EQ(keepsSource ? edit->SplitWithAttributes(splitter.get(), created.out())
+                          : edit->Split(splitter.get(), created.out()),
+              S_OK)
+        << lastError();
+  }
+  static void move(const Ref<IRow>& row, double dx) {
+    const auto set = setOf(Rows{row});
+    ASSERT_EQ(query<IFeatureEdit>(row)->MoveRowSet(set.get(), vectorOf(dx, 0).get()), S_OK) << lastError();
+  }
+
+  const Ref<IWorkspaceEdit> session = query<IWorkspaceEdit>(workspace);
+};
+
+TEST_P(HeldRowsTest, ASecondSplitDividesTheWholeShape) {
+  const auto pipes = features(u"Pipes", vornGeometryPolyline), lots = features(u"Lots", vornGeometryPolygon);
+  for (const bool keepsSource : {false, true}) {
+    const auto pipe = place(pipes, line({{0, 0}, {10, 0}}));
+    const auto lot = place(lots, polygon(square(0, 0, 10)));
+    startEditing();
+    takeBack([&] {
+      split(pipe, point(3, 0), keepsSource);
+      split(lot, line({{3, -1}, {3, 11}}), keepsSource);
+    });
+    operate([&] {
+      split(pipe, point(5, 0), keepsSource);
+      split(lot, line({{5, -1}, {5, 11}}), keepsSource);
+    });
+    save();
+  }
+  EXPECT_NEAR(sizeOfAll(pipes), 20, .01);
+  EXPECT_NEAR(sizeOfAll(lots), 200, .01);
+}
+
+TEST_P(HeldRowsTest, ASecondMoveStartsAtTheStoredPlace) {
+  const auto poles = features(u"Poles", vornGeometryPoint);
+  const auto pole = place(poles, point(0, 0)), deleted = place(poles, point(0, 1));
+  startEditing();
+  takeBack([&] {
+    move(pole, 10);
+    check(deleted->Delete());
+  });
+  operate([&] {
+    move(pole, 10);
+    move(deleted, 20);
+  });
+  save();
+  EXPECT_EQ(pointsOf(shapeOf(getRow(poles, 1))), (Points{{10, 0}}));
+  EXPECT_EQ(pointsOf(shapeOf(getRow(poles, 2))), (Points{{20, 1}}));
+}
+
+TEST_P(HeldRowsTest, AStoreRepeatsTheValuesThatWereTakenBackButNoEdits) {
+  const auto poles = features(u"Poles", vornGeometryPoint);
+  const auto pole = place(poles, point(0, 0)), moved = place(poles, point(0, 1)), other = place(poles, point(0, 2));
+  startEditing();
+  takeBack([&] {
+    setValue(pole, kCode, u"new");
+    check(pole->Store());
+    move(moved, 10);
+    setValue(other, kCode, u"new");
+    check(other->Store());
+  });
+  operate([&] {
+    for (const auto& row : {pole, moved}) EXPECT_EQ(row->Store(), S_OK) << lastError();
+    setValue(other, kRef, u"r");  // a newer change, so the row is otherwise as it is stored
+    EXPECT_EQ(other->Store(), S_OK) << lastError();
+  });
+  save();
+  EXPECT_TRUE(equalValues(valueOf(getRow(poles, 1), kCode), Variant(u"new")));
+  EXPECT_EQ(pointsOf(shapeOf(getRow(poles, 2))), (Points{{0, 1}}));
+  EXPECT_EQ(pointsOf(shapeOf(moved)), (Points{{0, 1}}));
+  EXPECT_EQ(valueOf(getRow(poles, 3), kCode).vt, VT_NULL);
+  EXPECT_TRUE(equalValues(valueOf(getRow(poles, 3), kRef), Variant(u"r")));
+}
+
+TEST_P(HeldRowsTest, AFailedEditOfASetLeavesItsRowsAndTheSetUnchanged) {
+  const auto poles = features(u"Poles", vornGeometryPoint), wells = features(u"Wells", vornGeometryPoint);
+  const auto pole = place(poles, point(0, 0)), missing = place(wells, point(0, 0));
+  check(getRow(wells, 1)->Delete());
+  const auto set = setOf(Rows{pole, missing});
+  startEditing();
+  operate([&] {
+    EXPECT_EQ(query<IFeatureEdit>(pole)->MoveRowSet(set.get(), vectorOf(10, 0).get()), error::RowNotFound);
+    EXPECT_EQ(query<IFeatureEdit>(pole)->RotateRowSet(set.get(), point(5, 5).get(), 1), error::RowNotFound);
+    EXPECT_EQ(query<IFeatureEdit>(missing)->DeleteRowSet(set.get()), error::RowNotFound);
+    EXPECT_EQ(ask(*set, &ISet::get_Count), 2);
+    EXPECT_EQ(pointsOf(shapeOf(getRow(poles, 1))), (Points{{0, 0}}));
+    EXPECT_EQ(pole->Store(), S_OK) << lastError();
+    move(pole, 10);
+  });
+  save();
+  EXPECT_EQ(pointsOf(shapeOf(getRow(poles, 1))), (Points{{10, 0}}));
+}
+
+INSTANTIATE_TEST_SUITE_P(, HeldRowsTest,
+                         testing::Values(Case{"Undo", CLSID_LocalWorkspaceFactory, Way::Undo},
+                                         Case{"AbortedOperation", CLSID_LocalWorkspaceFactory, Way::AbortOperation},
+                                         Case{"AbortedTransaction", CLSID_LocalWorkspaceFactory, Way::AbortTransaction},
+                                         Case{"UndoInFolder", CLSID_FolderWorkspaceFactory, Way::Undo},
+                                         Case{"AbortedOperationInFolder", CLSID_FolderWorkspaceFactory,
+                                              Way::AbortOperation}),
+                         [](const auto& test) { return test.param.name; });
+
+}  // namespace
+}  // namespace vorn::stored
