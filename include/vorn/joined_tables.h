@@ -14,13 +14,15 @@
 // destination row. Otherwise they are joined in memory. The two ways differ in this:
 //
 // - With duplicate destination keys in a class that should have none, the query returns a row for each of them.
-// - If several destination rows may be related to a source row, each gives a joined row. But a join that uses a
-//   relationship map, as in a folder workspace, has only the first of them.
+// - If several destination rows may be related to a source row, each gives a joined row.
 // - A where clause with a subquery works only in the query; in memory it fails with error::InvalidSql.
 // - A where clause that names a field which the joined table leaves out works only in the query. In memory it fails
 //   with error::FieldNotFound.
 // - In memory, a filter can order rows only by fields of the source. Other orders, DISTINCT and GROUP BY fail with
 //   error::NotSupported. CLSID_TableSort (table_sort.h) sorts by any field, if the joined table has ObjectIDs.
+//
+// A joined table follows changes of the fields and names of its tables, and shows the pending edits of a folder
+// workspace: while that is being edited, its rows are joined in memory.
 //
 // In memory, ITable::GetRow and each hundred rows of a CLSID_TableSort search the destination for their keys. If the
 // relationship class is not stored, index its key fields, or each of these searches reads the whole destination.
@@ -95,7 +97,7 @@ struct IRelQueryTableManage : IUnknown {
   static constexpr Guid iid{"F54EE236-8365-4678-B47D-8CA65164F82D"};
   // Replaces the joined tables that are in `oldWorkspace` by the tables of the same name in `newWorkspace`, also inside
   // joined tables. `changes` may be null; if it implements ICollectionTableVersionChanges, it receives each replaced
-  // pair. Returns S_FALSE if nothing was replaced.
+  // pair. Returns S_FALSE if nothing was replaced, also if the new tables cannot be related.
   virtual HRESULT ReplaceTables(IWorkspace* oldWorkspace, IWorkspace* newWorkspace, IUnknown* changes) noexcept = 0;
 };
 

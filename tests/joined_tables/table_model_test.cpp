@@ -96,7 +96,8 @@ class JoinedTableModel : public testing::TestWithParam<Place> {
       return JoinPath::Database;
     const Ref<IWorkspace> ofOrigin = relation.isForward ? workspace : destination.workspace();
     const bool isNested = source.tables.size() + destination.tables.size() > 2;
-    return !isNested && isOfType(workspace, vornFileSystemWorkspace) && isOfType(ofOrigin, vornFileSystemWorkspace)
+    return !isNested && !hasMany && isOfType(workspace, vornFileSystemWorkspace) &&
+                   isOfType(ofOrigin, vornFileSystemWorkspace)
                ? JoinPath::Map
                : JoinPath::Pairs;
   }
@@ -125,12 +126,8 @@ class JoinedTableModel : public testing::TestWithParam<Place> {
       joined.isInOneQuery = false;
     }
 
-    std::string link = fmt::format("{}.Code = {}.Code", source.tables.back(), destination.tables.front());
+    const std::string link = fmt::format("{}.Code = {}.Code", source.tables.back(), destination.tables.front());
     const JoinPath path = expectedPath(source, destination, relation, options.isLeftOuter);
-    // A map knows only the first related row.
-    if (path == JoinPath::Map && relation.isForward && relation.cardinality == vornRelCardinalityOneToMany)
-      link = fmt::format("{0}.OBJECTID = (SELECT MIN(OBJECTID) FROM {0} AS each WHERE each.Code = {1}.Code)",
-                         destination.tables.front(), source.tables.back());
     joined.sql =
         fmt::format("{} {} JOIN ({}) ON {}", from, options.isLeftOuter ? "LEFT" : "INNER", destination.sql, link);
     joined.table = openJoin(related, options);

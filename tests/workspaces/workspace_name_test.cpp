@@ -247,10 +247,11 @@ TEST(WorkspaceNameTest, ChangeVersionActsOnlyOnANameOfTheOldWorkspace) {
   EXPECT_FALSE(changes(name, name.get(), after.get())) << "not a dataset";
   EXPECT_FALSE(changes(name, before.get(), name.get())) << "not a dataset";
   EXPECT_FALSE(changes(oldName(CLSID_ScratchWorkspaceFactory), before.get(), after.get()));
-  EXPECT_FALSE(
-      changes(nameFor(folder.file("old.db"), nullptr, CLSID_LocalWorkspaceFactory), before.get(), after.get()));
-  EXPECT_TRUE(changes(name, before.get(), after.get()));
-  EXPECT_EQ(opened(name), after);
+  for (const auto& each : {name, nameFor(folder.file("old.db"), nullptr, CLSID_LocalWorkspaceFactory)}) {
+    EXPECT_TRUE(changes(each, before.get(), after.get()));
+    EXPECT_EQ(opened(each), after);
+    EXPECT_FALSE(changes(each, after.get(), before.get())) << "moved back";
+  }
 }
 
 TEST(WorkspaceNameTest, CompactShrinksTheFileAndKeepsTheRows) {

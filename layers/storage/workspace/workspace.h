@@ -35,18 +35,19 @@
 namespace vorn::storage {
 
 class Workspace final
-    : public Implements<
-          Workspace, WorkspaceBasics, WorkspaceDataset, WorkspaceTables, WorkspaceQueryTables, WorkspaceQueryClasses,
-          WorkspaceSqlSyntax, WorkspaceTableNaming, WorkspaceCatalogSchema, WorkspaceCatalog, WorkspaceCatalogTables,
-          WorkspaceItemRegistration, WorkspaceDomainItems, WorkspaceSchemaCaches, WorkspaceNameRules,
-          WorkspaceTransactions, When<WorkspaceEditSession>, Also<IWorkspaceEdit, IWorkspaceEdit2>,
-          When<WorkspaceFolderEdit>, WorkspaceSetEdit, WorkspaceAtomicChanges, WorkspaceProperties, WorkspaceDomains,
-          WorkspaceApplocks, WorkspaceFile, WorkspaceHelperLink, WorkspaceHelperSource, WorkspaceExtensionList,
-          WorkspaceExtensionLookup, WorkspaceDatasets, WorkspaceDescribedDatasets, WorkspaceTopologies,
-          WorkspaceTopologyOpen, WorkspaceContainedNames, WorkspaceTopologyNames, WorkspaceTableNames,
-          WorkspaceExtensionDatasets, WorkspaceEditState, WorkspaceRelease, WorkspaceOptions, WorkspaceReplicas,
-          WorkspaceMetadata, WorkspaceMetadataEdit, WorkspaceOwnMetadata, WorkspaceOwnMetadataEdit, WorkspaceNativeType,
-          When<WorkspacePrivileges>, ConnectionPointContainer<IWorkspaceEditEvents>, Extends<WorkspaceBase>> {
+    : public Implements<Workspace, WorkspaceBasics, WorkspaceDataset, WorkspaceTables, WorkspaceQueryTables,
+                        WorkspaceQueryClasses, WorkspaceSqlSyntax, WorkspaceTableNaming, WorkspaceCatalogSchema,
+                        WorkspaceCatalog, WorkspaceCatalogTables, WorkspaceItemRegistration, WorkspaceDomainItems,
+                        WorkspaceSchemaCaches, WorkspaceNameRules, WorkspaceTransactions, When<WorkspaceEditSession>,
+                        Also<IWorkspaceEdit, IWorkspaceEdit2>, When<WorkspaceFolderEdit>, When<WorkspaceSyntaxOption>,
+                        WorkspaceSetEdit, WorkspaceAtomicChanges, WorkspaceProperties, WorkspaceDomains,
+                        WorkspaceApplocks, WorkspaceFile, WorkspaceHelperLink, WorkspaceHelperSource,
+                        WorkspaceExtensionList, WorkspaceExtensionLookup, WorkspaceDatasets, WorkspaceDescribedDatasets,
+                        WorkspaceTopologies, WorkspaceTopologyOpen, WorkspaceContainedNames, WorkspaceTopologyNames,
+                        WorkspaceTableNames, WorkspaceExtensionDatasets, WorkspaceEditState, WorkspaceRelease,
+                        WorkspaceOptions, WorkspaceReplicas, WorkspaceMetadata, WorkspaceMetadataEdit,
+                        WorkspaceOwnMetadata, WorkspaceOwnMetadataEdit, WorkspaceNativeType, When<WorkspacePrivileges>,
+                        ConnectionPointContainer<IWorkspaceEditEvents>, Extends<WorkspaceBase>> {
  public:
   static constexpr ClassInfo about{
       .clsid = Guid("6D0E9B7A-52C4-4E0B-9C1D-1A7F0B3C8E21"), .name = u"Workspace", .isCreatable = false};
@@ -59,6 +60,7 @@ class Workspace final
 
   bool offers(const IWorkspaceEdit*) const noexcept { return kind().type != vornFileSystemWorkspace; }
   bool offers(const IWorkspaceEdit2*) const noexcept { return kind().type == vornFileSystemWorkspace; }
+  bool offers(const IWorkspaceSyntaxOption*) const noexcept { return kind().type == vornFileSystemWorkspace; }
   bool offers(const IWorkspaceSQLPrivilege*) const noexcept { return kind().type == vornRemoteDatabaseWorkspace; }
 
   bool isScratch() const noexcept { return kind().factory == CLSID_ScratchWorkspaceFactory; }

@@ -125,6 +125,10 @@ void WorkspaceFolderEdit::adoptPendingEdits(std::vector<Ref<Table>>& tables) {
   }
 }
 
+HRESULT WorkspaceSyntaxOption::get_Option(VARIANT_BOOL* option) noexcept {
+  return answer(option, workspace().isEditingTables());
+}
+
 // --- Steps ---------------------------------------------------------------------------------------
 
 // Takes the step in the sessions of these tables, or in none if it fails.

@@ -8,6 +8,7 @@
 
 #include <vorn/edit_sessions.h>
 #include <vorn/events.h>
+#include <vorn/workspace_dialect.h>
 
 #include "storage/schema/schema_lock.h"
 #include "storage/workspace/edit_state.h"
@@ -79,6 +80,12 @@ class WorkspaceFolderEdit : public WorkspaceEntry<WorkspaceFolderEdit, IWorkspac
   bool isApplying_ = false;
   bool hasUndoReport_ = false;
   uint64_t reversals_ = 0;
+};
+
+// The database knows nothing of pending edits, so it cannot join or order rows while they are recorded.
+class WorkspaceSyntaxOption : public WorkspaceEntry<WorkspaceSyntaxOption, IWorkspaceSyntaxOption> {
+ public:
+  HRESULT get_Option(VARIANT_BOOL* option) noexcept override;
 };
 
 }  // namespace vorn::storage

@@ -21,6 +21,13 @@ std::vector<int32_t> chosenFields(ITable& table, std::u16string_view list) {
   return all;
 }
 
+// Returns an empty string for a host's table without a name.
+std::u16string nameOf(ITable& table) {
+  BString name;
+  if (const auto dataset = query<IDataset>(&table)) static_cast<void>(hasValue(dataset->get_Name(name.out())));
+  return name.str();
+}
+
 // A collection has only one ObjectID field.
 void makeOrdinaryNumber(IFieldEdit& field) {
   const bool isWide = ask(field, &IField::get_Length) == sizeof(int64_t);
@@ -59,6 +66,7 @@ std::shared_ptr<const JoinedFields> buildJoinedFields(ITable& source, ITable& de
     }
     if (!isDestination) joined->sourceFieldCount = ask(*own, &IFields::get_FieldCount);
     (isDestination ? joined->ofDestination : joined->ofSource) = own;
+    (isDestination ? joined->destinationName : joined->sourceName) = nameOf(table);
   };
   add(source, sourceFilter ? ask(*sourceFilter, &IQueryFilter::get_SubFields).view() : u"");
   add(destination, targetColumns);
@@ -85,7 +93,8 @@ bool areCurrent(const JoinedFields& joined, ITable& source, ITable& destination)
     return ask(known, &IFields::get_FieldCount) == ask(*ask(table, &ITable::get_Fields), &IFields::get_FieldCount);
   };
   return areUsable(joined, source, destination) && hasSameCount(*joined.ofSource, source) &&
-         hasSameCount(*joined.ofDestination, destination);
+         hasSameCount(*joined.ofDestination, destination) && nameOf(source) == joined.sourceName &&
+         nameOf(destination) == joined.destinationName;
 }
 
 }  // namespace vorn::joins

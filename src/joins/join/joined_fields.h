@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -20,6 +21,7 @@ struct JoinedFields {
   int32_t sourceFieldCount = 0;
   int32_t shapeField = -1;               // the position of the first geometry field, or -1
   Ref<IFields> ofSource, ofDestination;  // the fields of the two tables, to which the map refers
+  std::u16string sourceName, destinationName;
 };
 
 // Throws if a table's fields cannot be read. The sub-fields of `sourceFilter`, which may be null, choose the source
@@ -29,7 +31,7 @@ std::shared_ptr<const JoinedFields> buildJoinedFields(ITable& source, ITable& de
                                                       std::u16string_view targetColumns, bool isLeftOuter);
 
 // Another process may change a table's fields, so that no event reports it. The first function returns false if one of
-// the tables has lost or replaced a field since, and the second also if it has gained one.
+// the tables has lost or replaced a field since, and the second also if it has gained one or was renamed.
 bool areUsable(const JoinedFields& joined, ITable& source, ITable& destination);
 bool areCurrent(const JoinedFields& joined, ITable& source, ITable& destination);
 

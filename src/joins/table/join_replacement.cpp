@@ -6,6 +6,7 @@
 #include <vorn/workspace.h>
 #include <vorn/workspace_connections.h>
 
+#include "core/errors.h"
 #include "core/tables/wrappers.h"
 #include "core/workspace/workspaces.h"
 #include "joins/table/base_tables.h"
@@ -39,16 +40,21 @@ Ref<ITable> counterpartOf(const Ref<ITable>& table, const Move& move) {
   Ref<IName> fullName;
   if (hasValue(dataset->get_FullName(fullName.out())))
     if (const auto change = query<INameChangeVersionImpl>(fullName))
-      return ifFound([&] {
+      return ifFound([&]() -> Ref<ITable> {
         check(change->ChangeVersion(move.from, move.to));
-        return query<ITable>(ask(*fullName, &IName::Open));
+        Ref<IUnknown> opened;
+        const HRESULT result = fullName->Open(opened.out());
+        // The name may be the old table's own.
+        static_cast<void>(keepingErrorInfo([&] { return change->ChangeVersion(move.to, move.from); }));
+        check(result);
+        return isIn(opened.get(), move.to) ? query<ITable>(opened) : nullptr;
       });
   const auto target = query<IWorkspaceOpen>(move.to);
   if (!target) return nullptr;
   return ifFound([&] {
     Ref<ITable> found;
     check(target->OpenTable(ask(*dataset, &IDataset::get_Name), found.out()));
-    return found;
+    return query<IFeatureClass>(table) && !query<IFeatureClass>(found) ? nullptr : found;
   });
 }
 
@@ -60,13 +66,16 @@ Ref<IRelationshipClass> relationBetween(const joins::JoinSettings& join, const M
     const auto origin = query<IObjectClass>(join.isForward ? join.source : join.destination);
     const auto destination = query<IObjectClass>(join.isForward ? join.destination : join.source);
     Ref<IRelationshipClass> made;
-    check(createOrThrow<IMemoryRelationshipClassFactory>(CLSID_MemoryRelationshipClassFactory)
-              ->Open(name, origin.get(), ask(old, &IRelationshipClass::get_OriginPrimaryKey), destination.get(),
-                     ask(old, &IRelationshipClass::get_OriginForeignKey),
-                     ask(old, &IRelationshipClass::get_ForwardPathLabel),
-                     ask(old, &IRelationshipClass::get_BackwardPathLabel),
-                     static_cast<vornRelCardinality>(ask(old, &IRelationshipClass::get_Cardinality)), made.out()));
-    return made;
+    // Fails if a new table lacks the key field.
+    return hasValue(createOrThrow<IMemoryRelationshipClassFactory>(CLSID_MemoryRelationshipClassFactory)
+                        ->Open(name, origin.get(), ask(old, &IRelationshipClass::get_OriginPrimaryKey),
+                               destination.get(), ask(old, &IRelationshipClass::get_OriginForeignKey),
+                               ask(old, &IRelationshipClass::get_ForwardPathLabel),
+                               ask(old, &IRelationshipClass::get_BackwardPathLabel),
+                               static_cast<vornRelCardinality>(ask(old, &IRelationshipClass::get_Cardinality)),
+                               made.out()))
+               ? made
+               : nullptr;
   }
   const auto target = query<IWorkspaceOpen>(move.to);
   if (!target) return nullptr;

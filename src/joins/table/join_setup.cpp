@@ -40,6 +40,7 @@ bool propertyOr(IWorkspace& workspace, int32_t id, bool otherwise) {
 // Returns null if the join does not profit from a map.
 Ref<IRelationshipMap> makeRelationshipMap(const JoinSettings& join) {
   constexpr int32_t kMapsSources = 6, kReadsDestinationsById = 1;
+  if (join.hasMany) return nullptr;  // a map has only one related row for each source row
   // A map reads the rows again that events name. A joined table names only one of the rows that a write has changed.
   if (joinedTable(join.source) || joinedTable(join.destination)) return nullptr;
   const Ref<IWorkspace> source = workspaceOfTable(join.source.get());

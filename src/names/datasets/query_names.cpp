@@ -39,7 +39,9 @@ class QueryNameBase : public Implements<QueryNameBase, Also<IQueryName, IQueryNa
     if (!oldWorkspace || !newWorkspace) return E_POINTER;
     if (!workspaceName_) return error::QueryNotReady;
     const auto changed = query<INameChangeVersionImpl>(workspaceName_);
-    return changed ? changed->ChangeVersion(oldWorkspace, newWorkspace) : E_NOINTERFACE;
+    if (!changed) return E_NOINTERFACE;
+    RETURN_IF_FAILED(changed->ChangeVersion(oldWorkspace, newWorkspace));
+    return guard([&] { moveDefinition(); });
   }
 
  protected:
@@ -80,6 +82,20 @@ class QueryNameBase : public Implements<QueryNameBase, Also<IQueryName, IQueryNa
 
   static Ref<IQueryDefinition> cloneOfDefinition(const Ref<IQueryDefinition>& definition) {
     return queryOrThrow<IQueryDefinition>(ask(*queryOrThrow<IClone>(definition), &IClone::Clone), E_FAIL);
+  }
+
+  // A definition runs in the workspace that has created it, so the name needs a new one when its workspace changes.
+  void moveDefinition() {
+    const auto old = query<IQueryDefinition2>(definition_);
+    const auto opener = old ? query<IWorkspaceOpen>(openWorkspace()) : nullptr;
+    if (!opener) return;
+    const auto moved = queryOrThrow<IQueryDefinition2>(ask(*opener, &IWorkspaceOpen::CreateQueryDefinition));
+    check(moved->put_SubFields(ask(*old, &IQueryDefinition::get_SubFields)));
+    check(moved->put_Tables(ask(*old, &IQueryDefinition::get_Tables)));
+    check(moved->put_WhereClause(ask(*old, &IQueryDefinition::get_WhereClause)));
+    check(moved->put_PrefixClause(ask(*old, &IQueryDefinition2::get_PrefixClause)));
+    check(moved->put_PostfixClause(ask(*old, &IQueryDefinition2::get_PostfixClause)));
+    definition_ = moved;
   }
 
   // Returns null if there is no workspace that can create a definition. Throws if the definition refuses a text.

@@ -134,8 +134,11 @@ class WorkspaceName final
   HRESULT ChangeVersion(IUnknown* oldWorkspace, IUnknown* newWorkspace) noexcept override {
     if (!oldWorkspace || !newWorkspace) return E_POINTER;
     static_cast<void>(guard([&] {
-      if (isSameName(*fullNameOfWorkspace(oldWorkspace)))
-        properties_ = ask(*fullNameOfWorkspace(newWorkspace), &IWorkspaceName::get_ConnectionProperties);
+      if (!isSameName(*fullNameOfWorkspace(oldWorkspace))) return;
+      const auto other = fullNameOfWorkspace(newWorkspace);
+      auto properties = ask(*other, &IWorkspaceName::get_ConnectionProperties);
+      if (!path_.empty()) path_ = ask(*other, &IWorkspaceName::get_PathName).str();
+      properties_ = std::move(properties);
     }));
     return S_OK;
   }
@@ -229,12 +232,12 @@ class WorkspaceName final
   }
 
   // Factories are compared by class, because a workspace creates a new factory object for every request.
-  bool isSameName(IWorkspaceName& other) const {
+  bool isSameName(IWorkspaceName& other) {
     return ask(*queryOrThrow<IName>(Ref(&other)), &IName::get_NameString).view() == nameString_ &&
            ask(other, &IWorkspaceName::get_PathName).view() == path_ &&
-           ask(other, &IWorkspaceName::get_BrowseName).view() == browseName_ && properties_ &&
-           equalObjects(properties_.get(), ask(other, &IWorkspaceName::get_ConnectionProperties).get()) && factory_ &&
-           factoryClassOf(other) == factoryId_ && ask(other, &IWorkspaceName::get_Type) == type_;
+           ask(other, &IWorkspaceName::get_BrowseName).view() == browseName_ && factory_ &&
+           factoryClassOf(other) == factoryId_ && ask(other, &IWorkspaceName::get_Type) == type_ &&
+           equalObjects(&connectionProperties(), ask(other, &IWorkspaceName::get_ConnectionProperties).get());
   }
   static Guid factoryClassOf(IWorkspaceName& name) {
     const auto factory = queryOrThrow<IWorkspaceFactory>(ask(name, &IWorkspaceName::get_WorkspaceFactory));

@@ -1,0 +1,90 @@
+// Joined tables that stay open while their tables are edited, renamed or replaced.
+#include "core/schema/field_lookup.h"
+#include "joined_tables/joins.h"
+
+namespace vorn::stored {
+namespace {
+
+class HeldJoinsTest : public testing::TestWithParam<Guid> {
+ protected:
+  HeldJoinsTest() {
+    addRows(parks, {u"a", u"b"});
+    addRows(trees, {u"b", u"a", u"b"});
+  }
+
+  const Folder folder;
+  const Ref<IWorkspace> workspace = newWorkspace(folder.file(), GetParam());
+  const Ref<ITable> parks = newKeyedTable(workspace, u"Parks"), trees = newKeyedTable(workspace, u"Trees");
+};
+INSTANTIATE_TEST_SUITE_P(, HeldJoinsTest, testing::Values(CLSID_LocalWorkspaceFactory, CLSID_FolderWorkspaceFactory),
+                         [](const auto& tested) { return tested.index ? "Folder" : "Local"; });
+
+TEST_P(HeldJoinsTest, ShowPendingEdits) {
+  for (const bool isStored : {false, true}) {
+    const auto joined = openJoin(isStored ? relateInWorkspace(parks, u"Code", trees) : relate(parks, trees));
+    const auto edit = query<IWorkspaceEdit>(workspace);
+    check(edit->StartEditing());
+    check(edit->StartEditOperation());
+    check(getRow(trees, 1)->Delete());
+    const auto park = getRow(parks, 1);
+    setValue(park, kNote, u"new");
+    check(park->Store());
+    const std::string expected = "2,null,a,1,new,a;3,null,b,2,null,b";
+    EXPECT_EQ(rowsOf(search(joined)), expected);
+    EXPECT_EQ(count(joined), 2);
+    EXPECT_EQ(rowsOf(searchWithin(select(joined))), expected);
+    check(edit->StopEditOperation());
+    check(edit->StopEditing(VARIANT_FALSE));
+    EXPECT_EQ(rowsOf(search(joined)), "1,null,b,2,null,b;2,null,a,1,null,a;3,null,b,2,null,b");
+  }
+}
+
+TEST_P(HeldJoinsTest, FollowTheirRenamedTables) {
+  const auto joined = openJoin(relate(parks, trees));
+  check(query<IDataset>(parks)->Rename(BString(u"Gardens")));
+  addRows(newKeyedTable(workspace, u"Parks"), {u"b"});  // takes the old name
+  EXPECT_EQ(rowsOf(search(joined, where(u"Gardens.Code = 'a'"))), "2,null,a,1,null,a");
+  EXPECT_EQ(count(joined), 3);
+
+  const auto elsewhere =
+      openWorkspace(folder.file(), GetParam() == CLSID_LocalWorkspaceFactory ? CLSID_FolderWorkspaceFactory
+                                                                             : CLSID_LocalWorkspaceFactory);
+  check(query<IDataset>(openTable(elsewhere, u"Trees"))->Rename(BString(u"Plants")));
+  EXPECT_EQ(count(joined, where(u"Plants.Code = 'b'")), 2);
+}
+
+TEST_P(HeldJoinsTest, GiveAllRowsOfEachSourceRow) {
+  const auto joined = openJoin(relate(parks, trees), {.isForward = true});
+  EXPECT_EQ(rowsOf(search(joined)), "1,null,a,2,null,a;2,null,b,1,null,b;2,null,b,3,null,b");
+}
+
+TEST_P(HeldJoinsTest, MoveTheirQueryTables) {
+  const auto definition = ask(*query<IWorkspaceOpen>(workspace), &IWorkspaceOpen::CreateQueryDefinition);
+  check(definition->put_Tables(BString(u"Parks")));
+  const auto name = create<IQueryName2>(CLSID_TableQueryName);
+  check(name->putref_QueryDef(definition.get()));
+  check(name->put_PrimaryKey(BString(u"OBJECTID")));
+  check(query<IDatasetName>(name)->put_Name(BString(u"Q")));
+  check(query<IDatasetName>(name)->putref_WorkspaceName(
+      query<IWorkspaceName>(ask(*query<IDataset>(workspace), &IDataset::get_FullName)).get()));
+  const auto joined = openJoin(relate(openedTable(name), trees));
+  const auto copy = copyOf(folder.file(), folder.file("copy.db"), GetParam());
+  check(copy->ExecuteSQL(BString(u"UPDATE Parks SET Note = 'copied'")));
+  ASSERT_EQ(query<IRelQueryTableManage>(joined)->ReplaceTables(workspace.get(), copy.get(), nullptr), S_OK)
+      << lastError();
+  const auto source = ask(*query<IRelQueryTable>(joined), &IRelQueryTable::get_DestinationTable);
+  EXPECT_EQ(ask(*query<IDataset>(source), &IDataset::get_Workspace), copy);
+  EXPECT_EQ(rowsOf(search(joined)), "1,null,b,2,copied,b;2,null,a,1,copied,a;3,null,b,2,copied,b");
+}
+
+TEST_P(HeldJoinsTest, StayIfTheNewTablesDoNotFit) {
+  const auto joined = openJoin(relate(parks, trees));
+  const auto copy = copyOf(folder.file(), folder.file("copy.db"), GetParam());
+  const auto other = openTable(copy, u"Parks");
+  check(other->DeleteField(fieldAt(*ask(*other, &ITable::get_Fields), kCode).get()));
+  EXPECT_EQ(query<IRelQueryTableManage>(joined)->ReplaceTables(workspace.get(), copy.get(), nullptr), S_FALSE);
+  EXPECT_EQ(count(joined), 3);
+}
+
+}  // namespace
+}  // namespace vorn::stored
