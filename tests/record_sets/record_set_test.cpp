@@ -1,3 +1,5 @@
+#include <functional>
+
 #include <vorn/collection_classes.h>
 #include <vorn/rasters.h>
 #include <vorn/records.h>
@@ -88,6 +90,41 @@ TEST_F(RecordSetTest, ReadsATableAQueryOrACursor) {
   ASSERT_EQ(settings(set)->SetSourceCursor(search(table).get(), fieldsOf(table).get()), S_OK);
   EXPECT_EQ(oidsOf(search(set)), (Oids{3, 5, 7, 9}));
   EXPECT_EQ(oidsOf(search(set)), Oids{});
+}
+
+TEST_F(RecordSetTest, AnInsertCursorEndsWithTheRowsThatItFills) {
+  const auto table = seededTable(workspace, u"Things");
+  const std::function<HRESULT(const Ref<IRecordSet2>&)> replacements[] = {
+      [](auto& set) { return set->Detach(); },
+      [](auto& set) { return init(set)->CreateTable(visitFields().get()); },
+      [](auto& set) { return assign(set, visitSet(2)); },
+      [&](auto& set) { return init(set)->SetSourceTable(table.get(), nullptr); },
+      [&](auto& set) { return settings(set)->SetSourceCursor(search(table).get(), fieldsOf(table).get()); },
+  };
+  for (const int limit : {1, 100})
+    for (const auto& replace : replacements) {
+      SCOPED_TRACE(&replace - replacements);
+      const auto set = visitSet(3, limit);
+      Visits visits(set);
+      ASSERT_EQ(visits.add(4), S_OK);
+      ASSERT_EQ(replace(set), S_OK) << lastError();
+      EXPECT_EQ(visits.add(5), error::CursorInvalidated);
+    }
+}
+
+TEST_F(RecordSetTest, ACursorReplacesRowsInMemory) {
+  const auto table = seededTable(workspace, u"Things", {.rows = 4});
+  const auto set = visitSet(1);
+  ASSERT_EQ(settings(set)->SetSourceCursor(search(table).get(), fieldsOf(table).get()), S_OK);
+  EXPECT_EQ(oidsOf(search(set)), (Oids{3, 5, 7, 9}));
+}
+
+TEST_F(RecordSetTest, ARowInMemoryThatRefusesToBeStoredKeepsItsValues) {
+  const auto set = visitSet(1);
+  const auto row = next(search(set));
+  setValue(row, 1, 7);
+  EXPECT_EQ(row->Store(), E_FAIL);
+  EXPECT_EQ(valueOf(next(search(set)), 1).lVal, 1);
 }
 
 TEST_F(RecordSetTest, TheRecordLimitCutsASearchShortAndSaysSo) {

@@ -133,6 +133,7 @@ int64_t MemTableRows::append(Ref<IRow> row, RowId id) {
     oid = ask(*row, &IRow::get_OID);
   }
   transformers_.apply(row.get());
+  if (const auto changes = query<IRowChangesImpl>(row)) check(changes->put_AllChanged(VARIANT_FALSE));
   rows_.push_back(std::move(row));
   lastId_ = std::max(lastId_, oid);
   return oid;

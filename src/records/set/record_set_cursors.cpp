@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include <vorn/errors.h>
+
 #include "core/tables/cursors.h"
 #include "platform/values/variant.h"
 #include "records/set/record_set.h"
@@ -77,7 +79,9 @@ class RecordSetInsertCursor final
 
   explicit RecordSetInsertCursor(RecordSet& set)
       : owner_(&set),
-        inserter_(set.state().source.writableRows(), set.state().scratch),
+        source_(set.state().source),
+        rows_(source_.writableRows()),
+        inserter_(rows_, set.state().scratch),
         fields_(set.state().source.knownFields()) {
     offerFeatures(FieldRoles(*fields_).shape != -1);
   }
@@ -98,13 +102,16 @@ class RecordSetInsertCursor final
     if (oid) VariantInit(oid);
     if (!buffer) return E_POINTER;
     return guard([&] {
+      if (!source_.isWritable(*rows_)) throw Failure(error::CursorInvalidated);
       requireSameFieldCount(*buffer, *fields_);
       const int64_t added = inserter_.insert(*buffer, id);
       if (oid) *oid = variantOfId(added).detach();
     });
   }
 
-  const Ref<IRecordSet2> owner_;  // owns the settings that the inserter refers to
+  const Ref<IRecordSet2> owner_;  // owns the source, and the settings that the inserter refers to
+  const RecordSource& source_;
+  const std::shared_ptr<OwnRows> rows_;
   RowInserter inserter_;
   const Ref<IFields> fields_;
 };

@@ -57,7 +57,8 @@ void RecordSource::setQuery(Ref<IQueryDefinition> query, bool fieldsLater) {
 }
 
 void RecordSource::setCursor(Ref<ICursor> cursor, Ref<IFields> fields, Ref<IQueryFilter> filter) noexcept {
-  retireOwnTable();
+  acceptsRows_ = false;
+  if (own_) retired_ = std::exchange(own_, nullptr);
   releaseCallerSources();
   cursor_ = std::move(cursor);
   fields_ = std::move(fields);

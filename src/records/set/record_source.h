@@ -11,7 +11,7 @@
 namespace vorn {
 
 // A search reads the first of these that is set: a caller's table, own rows, a query, a cursor. Each setter releases
-// the other sources, except that setCursor and setEnumerator leave rows that are in memory in place.
+// the other sources, except that setEnumerator leaves rows that are in memory in place.
 class RecordSource {
  public:
   ~RecordSource() { clearMemory(); }
@@ -40,6 +40,8 @@ class RecordSource {
 
   // Returns the own rows for inserting; throws E_FAIL if the record set reads a caller's source.
   const std::shared_ptr<OwnRows>& writableRows() const;
+  // Whether these are still the rows for inserting. Other rows or a caller's source may have replaced them.
+  bool isWritable(const OwnRows& rows) const noexcept { return acceptsRows_ && own_.get() == &rows; }
   void moveOwnRowsToTable(const ScratchSettings& settings);
   // Gives up the own rows without clearing them, and returns their memory table or stored table.
   Ref<ITable> releaseOwnTable() noexcept {
@@ -68,7 +70,7 @@ class RecordSource {
   Ref<IFields> fields_;  // of a caller's source
   std::shared_ptr<OwnRows> own_;
   bool acceptsRows_ = false;  // own_ is set, and no caller's source was set after it
-  // An own table that a caller's source replaced. That source may be reading it, so it is not deleted yet.
+  // Own rows that a caller's source replaced. That source may be reading them, so they are not deleted yet.
   std::shared_ptr<OwnRows> retired_;
 };
 

@@ -60,6 +60,15 @@ HRESULT RowChanges::get_OriginalShape(IGeometry** shape) noexcept {
   return *shape ? S_OK : S_FALSE;
 }
 
+void RowChanges::revertUnsaved() noexcept {
+  for (auto& [index, original] : editOriginals_)
+    if (RowValueSlot* const slot = record().slotOf(index)) {
+      std::swap(slot->value, static_cast<VARIANT&>(original));
+      slot->changed = 0;
+    }
+  editOriginals_.clear();
+}
+
 HRESULT ShapeChanges::get_HasShapeChanged(VARIANT_BOOL* changed) noexcept {
   RETURN_IF_FAILED(entry<RowChanges>().get_ValueChanged(entry<FeatureShape>().fieldIndex(), changed));
   if (!*changed) static_cast<void>(ShapeGeometryChanged(changed));

@@ -34,6 +34,8 @@ class RowChanges : public FeatureEntry<RowChanges, IRowChanges, IRowChangesImpl>
   bool isUnsaved(int32_t index) const noexcept { return editOriginals_.contains(index); }
   // Whether this row object has stored a new value for the field.
   bool wasStored(int32_t index) const noexcept { return readOriginals_.contains(index); }
+  // Gives the fields with unsaved changes their old values.
+  void revertUnsaved() noexcept;
   // Whether the last Store wrote the client's own values. Those that an edit has computed, such as one piece of a
   // split, must not be stored again without the rest of the edit.
   bool isRepeatable() const noexcept { return isRepeatable_; }

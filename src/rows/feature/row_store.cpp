@@ -108,8 +108,10 @@ HRESULT RowStore::StoreWithClassCallB(void* argument) noexcept {
 }
 
 HRESULT RowStore::WriteToTable() noexcept {
-  const auto table = query<IClassRowWrite>(record().owner());
-  return table ? table->WriteRow(row()) : E_FAIL;
+  if (const auto table = query<IClassRowWrite>(record().owner())) return table->WriteRow(row());
+  // The row objects of a table in memory are its rows, so a refused change must not stay in them.
+  if (record().owner()) entry<RowChanges>().revertUnsaved();
+  return E_FAIL;
 }
 
 HRESULT RowStore::OnStored() noexcept {
