@@ -216,8 +216,10 @@ class EditSimulation {
   void startOrStop() {
     if (isOpen_) {
       EXPECT_EQ(session_->StopEditOperation(), S_OK);
+      undone_.clear();
     } else {
       EXPECT_EQ(session_->StartEditOperation(), S_OK);
+      undone_.assign(operations_.begin() + done_, operations_.end());
       operations_.resize(done_++);
       operations_.emplace_back();
     }
@@ -243,6 +245,8 @@ class EditSimulation {
     isOpen_ = false;
     exchange(operations_[--done_]);
     operations_.pop_back();
+    operations_.insert(operations_.end(), undone_.begin(), undone_.end());
+    undone_.clear();
   }
   void undoOrRedo() {
     const bool undoes = pick(3) != 0;
@@ -257,6 +261,7 @@ class EditSimulation {
 
   void forgetOperations() {
     operations_.clear();
+    undone_.clear();
     done_ = 0;
     isOpen_ = false;
   }
@@ -277,7 +282,7 @@ class EditSimulation {
     records_ = records;
     saved_ = saved;
     EXPECT_EQ(query<IOwnedEditSession>(session_)->ForgetOperations(static_cast<int32_t>(operations)), S_OK);
-    for (size_t i = operations; i < operations_.size(); ++i) operations_[i].clear();
+    for (size_t i = operations; i < done_; ++i) operations_[i].clear();
   }
 
   // A new session goes on with the edits of the last one.
@@ -388,6 +393,7 @@ class EditSimulation {
   std::map<int64_t, Record> records_;
   Trees saved_;
   std::vector<Operation> operations_;
+  std::vector<Operation> undone_;  // those that were undone when the open operation started
   size_t done_ = 0;
   bool isOpen_ = false;
   bool isInTransaction_ = false;

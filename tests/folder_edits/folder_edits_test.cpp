@@ -7,6 +7,7 @@
 #include <vorn/table_naming.h>
 
 #include "attachments/trees.h"
+#include "core/schema/field_lookup.h"
 #include "datasets/listed.h"
 #include "support/other_process.h"
 
@@ -105,6 +106,22 @@ TEST_F(FolderEditTest, UndoAndRedoKeepLaterEditsOfOtherFields) {
   EXPECT_EQ(edit->RedoEditOperation(), S_OK) << lastError();
   EXPECT_EQ(heightsOf(trees), (Heights{{a, 10}}));
   EXPECT_EQ(view(valueOf(getRow(trees, a), kSpecies).bstrVal), u"Elm");
+}
+
+TEST_F(FolderEditTest, ARedoFindsItsFieldsAfterAColleagueHasDeletedOne) {
+  check(edit->StartEditing());
+  operate(edit, [&] {
+    const auto row = getRow(trees, a);
+    setValue(row, kSpecies, u"Oak");
+    setValue(row, kHeight, 10);
+    check(row->Store());
+  });
+  check(edit->UndoEditOperation());
+  const auto elsewhere = openTable(openWorkspace(folder.file()), u"Trees");
+  check(elsewhere->DeleteField(fieldAt(*ask(*elsewhere, &ITable::get_Fields), kSpecies).get()));
+  EXPECT_EQ(edit->RedoEditOperation(), S_OK) << lastError();
+  check(edit->StopEditing(VARIANT_TRUE));
+  EXPECT_EQ(valueOf(getRow(elsewhere, a), indexOf(elsewhere, u"Height")).lVal, 10);
 }
 
 TEST_F(FolderEditTest, ClosingTheWorkspaceDiscardsTheEdits) {

@@ -53,7 +53,6 @@ class EditSimulation {
     if (pick(4) == 0) {
       EXPECT_EQ(edit_->AbortEditOperation(), S_OK) << lastError();
       now_ = before;
-      undone_.clear();
       return;
     }
     EXPECT_EQ(edit_->StopEditOperation(), S_OK) << lastError();

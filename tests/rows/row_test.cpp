@@ -162,6 +162,12 @@ TEST_F(RowTest, ClientsCannotChangeTheFieldsOfATable) {
                                  query<IClone>(fields)->Assign(query<IClone>(newFields({})).get())})
       EXPECT_EQ(result, E_ACCESSDENIED);
     EXPECT_EQ(query<IFieldsEdit>(cloneOf(fields))->DeleteAllFields(), S_OK);
+    Ref<IField> own;
+    check(fields->get_Field(1, own.out()));
+    EXPECT_EQ(query<IFieldEdit>(own)->put_Name(BString(u"Other")), E_ACCESSDENIED);
+    EXPECT_EQ(query<IFieldEdit>(own)->put_Type(vornFieldTypeDate), E_ACCESSDENIED);
+    EXPECT_EQ(query<IClone>(own)->Assign(query<IClone>(field).get()), E_ACCESSDENIED);
+    EXPECT_EQ(query<IFieldEdit>(cloneOf(own))->put_Name(BString(u"Other")), S_OK);
   }
   Ref<IRow> found;
   EXPECT_EQ(search(table, some)->NextRow(found.out()), S_OK) << lastError();

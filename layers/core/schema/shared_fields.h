@@ -9,7 +9,8 @@ namespace vorn {
 // Implemented by CLSID_Fields.
 struct IFieldsImpl : IUnknown {
   static constexpr Guid iid{"76AF1070-7127-4153-BCDD-5F81D6BF5807"};
-  // From now on, nothing can change the list of fields. A copy of the collection can be changed.
+  // From now on, nothing can change the list of fields, or their names and types: whoever holds rows of the table finds
+  // its fields by them. Copies of the collection and of the fields can be changed.
   virtual HRESULT FixFields() noexcept = 0;
 };
 

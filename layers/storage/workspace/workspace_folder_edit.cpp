@@ -214,7 +214,6 @@ HRESULT WorkspaceFolderEdit::StartEditOperation() noexcept {
   return attempt<IWorkspaceEdit>([&] {
     require(State::Editing);
     for (const auto& table : openEditedTables()) check(findSession(*table)->StartEditOperation());
-    operations_ = done_;
     firstInTransaction_ = std::min(firstInTransaction_, done_);
     hasUndoReport_ = false;
     state_ = State::InOperation;

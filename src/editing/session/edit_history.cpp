@@ -1,10 +1,18 @@
 #include "editing/session/edit_history.h"
 
+#include <algorithm>
+#include <iterator>
+#include <utility>
+
 namespace vorn {
 
 void EditHistory::start() {
+  std::vector<Operation> undone(std::make_move_iterator(operations_.begin() + done_),
+                                std::make_move_iterator(operations_.end()));
+  operations_.reserve(operations_.size() + 1);  // so that drop needs no memory
   operations_.resize(done_);
   operations_.emplace_back();
+  undone_ = std::move(undone);
   done_ = operations_.size();
   isOpen_ = true;
 }
@@ -24,6 +32,18 @@ void EditHistory::drop() noexcept {
   operations_.pop_back();
   done_ = operations_.size();
   isOpen_ = false;
+  std::ranges::move(std::exchange(undone_, {}), std::back_inserter(operations_));
+}
+
+void EditHistory::moveFields(const std::vector<int32_t>& indexes) {
+  for (std::vector<Operation>* const list : {&operations_, &undone_})
+    for (Operation& operation : *list)
+      for (auto& [id, image] : operation) {
+        std::map<int32_t, std::optional<Variant>> moved;
+        for (auto& [field, value] : image.values)
+          if (indexes.at(field) >= 0) moved.emplace(indexes[field], std::move(value));
+        image.values = std::move(moved);
+      }
 }
 
 }  // namespace vorn

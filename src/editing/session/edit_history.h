@@ -27,16 +27,22 @@ class EditHistory {
   bool hasRedos() const noexcept { return done_ < operations_.size(); }
   // Null unless an operation is open.
   const Operation* openOperation() const noexcept { return isOpen_ ? &operations_.back() : nullptr; }
-  // Forgets the operations that were undone.
   void start();
-  void stop() noexcept { isOpen_ = false; }
+  // Ends the open operation, and forgets those that were undone before it.
+  void stop() noexcept {
+    isOpen_ = false;
+    undone_.clear();
+  }
   // Ends the open operation and forgets it.
   void drop() noexcept;
   void clear() noexcept { *this = {}; }
-  // Keeps the operations, but leaves nothing to undo or redo in them, except in the first ones.
-  void forgetImages(size_t except = 0) noexcept {
-    for (size_t i = except; i < operations_.size(); ++i) operations_[i].clear();
+  // Keeps the operations that are in effect, but leaves nothing to undo in them, except in the first ones.
+  void forgetImages(size_t except) noexcept {
+    for (size_t i = except; i < done_; ++i) operations_[i].clear();
   }
+
+  // Gives each field in the images its new index, and forgets those whose index is -1.
+  void moveFields(const std::vector<int32_t>& indexes);
 
   // Adds images to the open operation, if there is one. What it already knows of a row is older, and stays.
   void remember(DeltaImages&& before) noexcept;
@@ -50,7 +56,9 @@ class EditHistory {
  private:
   std::vector<Operation> operations_;
   size_t done_ = 0;      // how many operations are in effect; the others were undone
-  bool isOpen_ = false;  // the last operation is open; none is undone then
+  bool isOpen_ = false;  // the last operation is open; none in the list is undone then
+  // Those that were undone when the open operation started. They can be redone if it is aborted.
+  std::vector<Operation> undone_;
 };
 
 }  // namespace vorn

@@ -68,15 +68,16 @@ int32_t EditedTable::indexIn(IRowBuffer& row, int32_t field) const {
 
 bool EditedTable::isCurrent() const { return ask(table, &ITable::get_Fields) == fields; }
 
-bool EditedTable::hasFieldsOf(const EditedTable& other) const {
-  if (fieldCount != other.fieldCount) return false;
-  for (int32_t i = 0; i < fieldCount && fields != other.fields; ++i) {
-    const Ref<IField> own = fieldAt(*fields, i), others = fieldAt(*other.fields, i);
-    if (ask(*own, &IField::get_Type) != ask(*others, &IField::get_Type) ||
-        !FoldCaseEqual()(ask(*own, &IField::get_Name).view(), ask(*others, &IField::get_Name).view()))
-      return false;
+std::vector<int32_t> EditedTable::indexesOf(const EditedTable& earlier) const {
+  std::vector<int32_t> indexes;
+  for (int32_t i = 0; i < earlier.fieldCount; ++i) {
+    const Ref<IField> field = fieldAt(*earlier.fields, i);
+    const int32_t index = fieldIndexOf(*fields, ask(*field, &IField::get_Name).view());
+    const bool isSame =
+        index >= 0 && ask(*fieldAt(*fields, index), &IField::get_Type) == ask(*field, &IField::get_Type);
+    indexes.push_back(isSame ? index : -1);
   }
-  return true;
+  return indexes;
 }
 
 }  // namespace vorn

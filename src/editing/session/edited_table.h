@@ -1,6 +1,8 @@
 // What an edit session needs to know of the table that it edits.
 #pragma once
 
+#include <vector>
+
 #include <vorn/edit_sessions.h>
 #include <vorn/ref.h>
 #include <vorn/workspace.h>
@@ -30,8 +32,9 @@ class EditedTable {
   int32_t indexIn(IRowBuffer& row, int32_t field) const;
   // Whether the table still has the fields that it had at construction.
   bool isCurrent() const;
-  // Whether both have fields of the same names and types, in the same order. Reads nothing from the tables.
-  bool hasFieldsOf(const EditedTable& other) const;
+  // Returns the index that each field of `earlier` has here, or -1 if there is no field of its name and type. Reads
+  // nothing from the tables.
+  std::vector<int32_t> indexesOf(const EditedTable& earlier) const;
 
   // Non-owning, because the table's workspace may own the session.
   ITable& table;

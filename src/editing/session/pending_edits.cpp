@@ -365,7 +365,11 @@ bool PendingEdits::restore(IRow& row, const DeltaImage& image) {
 // Gives the rows the states in these images, and returns those that they had.
 DeltaImages PendingEdits::exchange(const DeltaImages& images, vornEditStep step, Report& report) {
   DeltaImages previous;
-  if (images.empty() || !delta_.open()) return previous;
+  if (images.empty()) return previous;
+  if (step == vornEditStepRedo)
+    startEditing();  // a change of the fields has dropped the delta table
+  else if (!delta_.open())
+    return previous;
   AtomicChange change(delta_.workspace());
   std::vector<int64_t> unchanged;
   for (const auto& [id, image] : images) {
@@ -419,10 +423,10 @@ void PendingEdits::endStep(bool isCommitted) noexcept {
 }
 
 void PendingEdits::continueFrom(PendingEdits& earlier) {
-  const bool isSame = table_.hasFieldsOf(earlier.table_);
+  const std::vector<int32_t> indexes = table_.indexesOf(earlier.table_);
+  if (table_.fields != earlier.table_.fields) earlier.history_.moveFields(indexes);
   delta_.takeLockOf(earlier.delta_);
   history_ = std::exchange(earlier.history_, {});
-  if (!isSame) return history_.forgetImages();
   report_ = std::move(earlier.report_);
 }
 

@@ -60,8 +60,14 @@ HRESULT Field::CheckValue(const VARIANT* value, VARIANT_BOOL* valid) noexcept {
   return ok ? S_OK : S_FALSE;
 }
 
+HRESULT Field::requireChangeable() const noexcept {
+  if (!isFixed_) return S_OK;
+  return refuse<IFieldEdit>(E_ACCESSDENIED, u"The field belongs to a table. Change a copy of it.");
+}
+
 HRESULT Field::put_Name(BSTR name) noexcept {
   if (!name) return E_INVALIDARG;
+  if (view(name) != name_) RETURN_IF_FAILED(requireChangeable());
   RETURN_IF_FAILED(keep(name_, name));
   queryName_.clear();
   dirty_ = true;
@@ -98,6 +104,7 @@ HRESULT Field::put_DefaultValue(const VARIANT* value) noexcept {
 }
 
 HRESULT Field::put_Type(vornFieldType type) noexcept {
+  if (type != type_) RETURN_IF_FAILED(requireChangeable());
   type_ = type;
   switch (type) {
     case vornFieldTypeOID:
@@ -187,6 +194,7 @@ HRESULT Field::CopyTo(IUnknown* target) noexcept {
 // Properties that were never set on this field keep the target's values.
 HRESULT Field::copyTo(Field& target) {
   if (&target == this) return S_OK;
+  RETURN_IF_FAILED(target.requireChangeable());
   assignAll(Assignment{target.name_, name_.empty() ? target.name_ : name_}, Assignment{target.queryName_, queryName()},
             Assignment{target.aliasName_, aliasNameSet_ ? aliasName_ : target.aliasName_},
             Assignment{target.modelName_, modelName_.empty() ? target.modelName_ : modelName_},

@@ -36,6 +36,8 @@ class Field final : public Implements<Field, IFieldNative, Also<IField, IFieldEd
   static const StreamForm<Field> streamForm;
   static const DocumentForm<Field> documentForm;
   HRESULT copyTo(Field& target);
+  // From now on, the name and the type cannot change. A copy of the field can be changed.
+  void fixNameAndType() noexcept { isFixed_ = true; }
   bool isEqual(Field& other) noexcept;
   std::u16string& valueText() noexcept { return name_; }
 
@@ -99,6 +101,7 @@ class Field final : public Implements<Field, IFieldNative, Also<IField, IFieldEd
   HRESULT Describe(BSTR property, VARIANT* value) noexcept override;
 
  private:
+  HRESULT requireChangeable() const noexcept;
   HRESULT setIdentity(int32_t length) noexcept;
   const std::u16string& queryName() const noexcept { return queryName_.empty() ? name_ : queryName_; }
   bool writesDefaultValue() const noexcept { return hasDefaultValue_ && defaultValue_.vt != VT_NULL; }
@@ -122,6 +125,7 @@ class Field final : public Implements<Field, IFieldNative, Also<IField, IFieldEd
   bool aliasNameSet_ = false, modelNameSet_ = false;
   bool domainFixed_ = false, required_ = false, editable_ = true, isAutoIncrementing_ = false;
   bool attachmentFlag_ = true;
+  bool isFixed_ = false;
 };
 
 }  // namespace vorn

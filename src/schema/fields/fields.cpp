@@ -111,6 +111,13 @@ HRESULT FieldSet::requireChangeable() const noexcept {
   return refuse<IFieldsEdit>(E_ACCESSDENIED, u"The collection belongs to a table. Change a copy of it.");
 }
 
+HRESULT FieldSet::FixFields() noexcept {
+  for (const Ref<IField>& each : fields_)
+    if (Field* const field = implementationOf<Field>(each.get())) field->fixNameAndType();
+  isFixed_ = true;
+  return S_OK;
+}
+
 void FieldSet::listChanged() noexcept {
   names_.clear();
   columns_.clear();

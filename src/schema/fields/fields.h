@@ -44,7 +44,7 @@ class FieldSet final
     return index >= 0 && index < std::ssize(fields_) ? fields_[index].get() : nullptr;
   }
 
-  HRESULT FixFields() noexcept override { return store(isFixed_, true); }
+  HRESULT FixFields() noexcept override;
 
   HRESULT Load(IStream* stream) noexcept override;
   HRESULT SerializeJSONObject(IPropertySet* options, IJSONObject* json) noexcept override;
