@@ -26,6 +26,34 @@ Cascade::Cascade(Table& table, IdList ids) : workspace_(table.workspace()), mark
   if (!workspace_.isApplyingEdits()) findDependents(table.schema()->id, ids);
 }
 
+Cascade::Cascade(Workspace& workspace) : workspace_(workspace), mark_(workspace.connection().schemaMark()) {}
+
+void Cascade::watch(Table& table, IdList ids) {
+  const auto rules = ids.empty() ? nullptr : workspace_.cascadeRules(mark_, table.schema()->id);
+  if (!rules) return;
+  for (const DeleteRule& rule : rules->onDelete) {
+    const auto& [key, holder] = rule.reference;
+    std::vector<int64_t> holders = selectIds(
+        fmt::format("SELECT {0} FROM {1} WHERE {2} IN (SELECT +{3} FROM {4} WHERE {0} IN {5})", kRowId,
+                    holder.table->sqlName, holder.field().sqlName, key.field().sqlName, key.table->sqlName, kGivenIds),
+        ids);
+    if (!holders.empty()) watched_.emplace_back(rule, std::move(holders));
+  }
+}
+
+void Cascade::findLeftBehind() {
+  for (const auto& [rule, ids] : watched_) {
+    const auto& [key, holder] = rule.reference;
+    apply(rule, selectIds(fmt::format("SELECT {0} FROM {1} WHERE {0} IN {2} AND {3} IS NOT NULL AND {3} NOT IN "
+                                      "(SELECT +{4} FROM {5} WHERE {4} IS NOT NULL)",
+                                      kRowId, holder.table->sqlName, kGivenIds, holder.field().sqlName,
+                                      key.field().sqlName, key.table->sqlName),
+                          ids));
+  }
+}
+
+bool Cascade::isRecorded() { return workspace_.isEditingTables() && !workspace_.isApplyingEdits(); }
+
 // Keys are cleared last, because the rows that hold them may yet be deleted through another relationship class.
 void Cascade::run() {
   for (; !toDelete_.empty(); toDelete_.pop_front()) remove(toDelete_.front());
@@ -42,20 +70,21 @@ void Cascade::fireEvents() noexcept {
 void Cascade::findDependents(int32_t classId, IdList ids) {
   const auto rules = workspace_.cascadeRules(mark_, classId);
   if (!rules) return;
-  for (const DeleteRule& rule : rules->onDelete) {
-    std::vector<int64_t> holders = holdersLeftBehind(rule.reference, ids);
-    if (holders.empty()) continue;
-    if (rule.action == DeleteRule::Action::ClearKey)
-      toClear_.emplace_back(rule.reference.holder, std::move(holders));
-    else
-      toDelete_.push_back({rule.reference.holder.table, std::move(holders), rule.parts});
-  }
+  for (const DeleteRule& rule : rules->onDelete) apply(rule, holdersLeftBehind(rule.reference, ids));
+}
+
+void Cascade::apply(const DeleteRule& rule, std::vector<int64_t> holders) {
+  if (holders.empty()) return;
+  if (rule.action == DeleteRule::Action::ClearKey)
+    toClear_.emplace_back(rule.reference.holder, std::move(holders));
+  else
+    toDelete_.push_back({rule.reference.holder.table, std::move(holders), rule.parts});
 }
 
 // Returns the rows that hold a key of these rows, unless another row has that key too. The unary plus makes the
 // holder's column decide how values compare, as in a search for the key; so that column's index is used.
 std::vector<int64_t> Cascade::holdersLeftBehind(const KeyReference& reference, IdList ids) {
-  if (workspace_.isEditingTables()) return EditedRows(workspace_).holdersLeftBehind(reference, ids);
+  if (isRecorded()) return EditedRows(workspace_).holdersLeftBehind(reference, ids);
   return selectIds(
       fmt::format("SELECT holder.{rowid} FROM {holders} AS holder "
                   "WHERE holder.{held} IN (SELECT +gone.{key} FROM {table} AS gone WHERE gone.{rowid} IN {ids}) "
@@ -75,7 +104,7 @@ void Cascade::remove(const Batch& batch) {
   findDependents(classId, ids);
   if (batch.parts) toDelete_.push_back({batch.parts->holder.table, holdersLeftBehind(*batch.parts, ids)});
   if (Table* open = workspace_.findOpen(classId)) deleted_.try_emplace(classId, *open).first->second.add(ids);
-  if (workspace_.isEditingTables())
+  if (isRecorded())
     EditedRows(workspace_).remove(*batch.table, ids);
   else
     RowWriter(workspace_.connection(), batch.table).removeAll(ids);
@@ -88,7 +117,7 @@ void Cascade::clear(const KeyColumn& holder, IdList ids) {
   if (!holder.field().nullable)
     throw Failure(error::FieldNotNullable,
                   table.name + u"." + holder.field().name + u" refers to a row to be deleted.");
-  if (workspace_.isEditingTables())
+  if (isRecorded())
     EditedRows(workspace_).clear(holder, left);
   else
     clearStored(holder, left);
@@ -107,7 +136,7 @@ void Cascade::clearStored(const KeyColumn& holder, IdList ids) {
 }
 
 std::vector<int64_t> Cascade::existing(const TableSchema& table, IdList ids) {
-  if (workspace_.isEditingTables()) return EditedRows(workspace_).existing(table, ids);
+  if (isRecorded()) return EditedRows(workspace_).existing(table, ids);
   return selectIds(fmt::format("SELECT {0} FROM {1} WHERE {0} IN {2}", kRowId, table.sqlName, kGivenIds), ids);
 }
 

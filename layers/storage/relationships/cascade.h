@@ -32,6 +32,19 @@ class Cascade {
   static bool canReach(Table& table);
 
   Cascade(Table& table, IdList ids);
+
+  // For the end of an edit session of a folder workspace. The session has recorded the effects of its deletions, but
+  // other clients still see the rows, and may have related others to them since:
+  //
+  //   Cascade cascade(workspace);
+  //   cascade.watch(table, ids);  // once for each table
+  //   ... write all edits to the stored rows, which deletes these ...
+  //   cascade.findLeftBehind();
+  //   cascade.run();
+  explicit Cascade(Workspace& workspace);
+  void watch(Table& table, IdList ids);
+  void findLeftBehind();
+
   void run();
   // Notifies the sinks of the dependent rows' tables.
   void fireEvents() noexcept;
@@ -43,7 +56,10 @@ class Cascade {
     std::optional<KeyReference> parts;  // as in DeleteRule
   };
 
+  // Whether the rows are those of the edit sessions, which also record the effects.
+  bool isRecorded();
   void findDependents(int32_t classId, IdList ids);
+  void apply(const DeleteRule& rule, std::vector<int64_t> holders);
   std::vector<int64_t> holdersLeftBehind(const KeyReference& reference, IdList ids);
   void remove(const Batch& batch);
   void clear(const KeyColumn& holder, IdList ids);
@@ -53,7 +69,8 @@ class Cascade {
 
   Workspace& workspace_;
   const Connection::SchemaMark mark_;
-  std::list<Batch> toDelete_;  // unlike a deque, an empty list allocates nothing
+  std::vector<std::pair<DeleteRule, std::vector<int64_t>>> watched_;  // the stored holders of each rule
+  std::list<Batch> toDelete_;                                         // unlike a deque, an empty list allocates nothing
   std::vector<std::pair<KeyColumn, std::vector<int64_t>>> toClear_;
 
   // The events to fire, by class id. Only a table that is open can have sinks.

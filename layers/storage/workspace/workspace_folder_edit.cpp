@@ -1,9 +1,13 @@
 #include "storage/workspace/workspace_folder_edit.h"
 
+#include <fmt/format.h>
+
+#include <optional>
 #include <utility>
 
 #include "core/workspace/reversals.h"
 #include "platform/or_throw.h"
+#include "storage/relationships/cascade.h"
 #include "storage/schema/delta_tables.h"
 #include "storage/table/table.h"
 #include "storage/workspace/workspace.h"
@@ -131,10 +135,23 @@ HRESULT WorkspaceSyntaxOption::get_Option(VARIANT_BOOL* option) noexcept {
 
 // --- Steps ---------------------------------------------------------------------------------------
 
+// Returns the stored rows that the end of the session deletes.
+std::vector<int64_t> WorkspaceFolderEdit::rowsToDelete(const TableSchema& table, vornEditStep step) {
+  std::vector<int64_t> ids;
+  if (!findDeltaTable(connection(), table.id)) return ids;
+  const auto delta = workspace().loadSchema(table.name + kDeltaSuffix);
+  const int flag = delta->find(step == vornEditStepSave ? kDeltaIsDeleted : kDeltaIsNew);
+  Statement rows = connection().prepare(
+      fmt::format("SELECT {} FROM {} WHERE {} <> 0", kRowId, delta->sqlName, delta->fields.at(flag).sqlName));
+  while (rows.step()) ids.push_back(rows.integer(0));
+  return ids;
+}
+
 // Takes the step in the sessions of these tables, or in none if it fails.
 void WorkspaceFolderEdit::take(vornEditStep step, const std::vector<Ref<Table>>& tables) {
   std::vector<Ref<IOwnedEditSession>> sessions;
   for (const auto& table : tables) sessions.push_back(queryOrThrow<IOwnedEditSession>(findSession(*table)));
+  std::optional<Cascade> cascade;
   const auto end = [&](bool isCommitted) {
     isApplying_ = false;
     for (const auto& session : sessions) static_cast<void>(session->EndStep(flag(isCommitted)));
@@ -143,13 +160,22 @@ void WorkspaceFolderEdit::take(vornEditStep step, const std::vector<Ref<Table>>&
     isApplying_ = step == vornEditStepSave || step == vornEditStepDiscard;
     using enum Connection::Change::Purpose;
     Connection::Change change(connection(), isApplying_ ? Write : Provisional);
+    if (isApplying_) {
+      cascade.emplace(workspace());
+      for (const auto& table : tables) cascade->watch(*table, rowsToDelete(*table->currentSchema(), step));
+    }
     for (const auto& session : sessions) check(session->BeginStep(step));
+    if (cascade) {
+      cascade->findLeftBehind();
+      cascade->run();
+    }
     change.commit();
   } catch (...) {
     end(false);
     throw;
   }
   end(true);
+  if (cascade) cascade->fireEvents();
   if (step != vornEditStepSave) {
     ++reversals_;
     countReversal();

@@ -17,6 +17,7 @@
 namespace vorn::storage {
 
 class Table;
+struct TableSchema;
 
 class WorkspaceFolderEdit : public WorkspaceEntry<WorkspaceFolderEdit, IWorkspaceEdit2> {
  public:
@@ -67,6 +68,7 @@ class WorkspaceFolderEdit : public WorkspaceEntry<WorkspaceFolderEdit, IWorkspac
   void start(EditedTable& edited);
   std::vector<Ref<Table>> openEditedTables();
   void adoptPendingEdits(std::vector<Ref<Table>>& tables);
+  std::vector<int64_t> rowsToDelete(const TableSchema& table, vornEditStep step);
   void take(vornEditStep step, const std::vector<Ref<Table>>& tables);
   HRESULT undoOrRedo(vornEditStep step, HRESULT (IWorkspaceEditEvents::*event)() noexcept) noexcept;
 
