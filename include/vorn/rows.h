@@ -68,6 +68,10 @@ struct IRow : IRowBuffer {
   // not nullable is null or was never set, with error::FieldError if a string is longer than its field, and with
   // error::ValueTypeMismatch for NaN. Insert cursors and load mode have the same rules. A value that another program
   // has stored is checked only when it changes.
+  //
+  // After an undo or a rollback, the row first reads its stored values again, except for those that were set since the
+  // last Store. If none were set, Store repeats the changes of this row object that were taken back. A row whose insert
+  // was taken back fails with error::RowNotFound.
   virtual HRESULT Store() noexcept = 0;
   // Deletes the row from its table at once, without Store. error::RowNotFound if it no longer exists.
   virtual HRESULT Delete() noexcept = 0;
