@@ -8,6 +8,7 @@
 
 #include "platform/component.h"
 #include "relationships/relations.h"
+#include "storage/file_kinds.h"
 
 namespace vorn::stored {
 
@@ -25,7 +26,8 @@ struct Relating {
 
 class RelatedTest : public testing::Test {
  protected:
-  explicit RelatedTest(const Guid& kind = CLSID_LocalWorkspaceFactory) : workspace(newWorkspace(folder.file(), kind)) {}
+  explicit RelatedTest(const Guid& factory = CLSID_LocalWorkspaceFactory, Kind file = Kind::Newer)
+      : workspace(newWorkspaceOf(file, folder.file(), factory)) {}
 
   Ref<ITable> table(const char16_t* name, const Ref<IFieldEdit>& extra = {}, const Guid* rowClass = nullptr) {
     const auto fields = newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"Code", vornFieldTypeString, 9),
