@@ -36,6 +36,9 @@ struct IWorkspaceFactory;
 //  - Do not open the file itself while this process has it open as a workspace, not even to copy it. Let another
 //    process make the copy.
 //
+// Close a workspace before its file is moved or renamed. The latest changes may still be in its log, the file NAME-wal
+// beside it, which stays behind.
+//
 // Any write can fail with error::ReadOnly, with error::DatabaseError (a full disk, a damaged file), or with
 // error::LockRefused: after another client has held the file for five seconds, or if several take turns for a minute.
 struct IWorkspace : IUnknown {

@@ -154,12 +154,12 @@ TEST(FilesTest, NoWorkspaceIsTakenForTheLogOfAnother) {
   };
   for (const char* suffix : {"-wal", "-shm", "-journal"}) {
     SCOPED_TRACE(suffix);
-    const std::string name = std::string("trips") + suffix;
+    const std::string name = std::string("trips") + suffix, path = folder.file(name.c_str());
     EXPECT_EQ(createNamed(name), error::InvalidName);
     makeWorkspace(folder.file("other"));
-    ASSERT_EQ(rename(folder.file("other").c_str(), folder.file(name).c_str()), 0);
+    ASSERT_EQ(rename(folder.file("other").c_str(), path.c_str()), 0);
     EXPECT_EQ(createNamed("trips"), error::DatasetExists);
-    ASSERT_EQ(rename(folder.file(name).c_str(), folder.file("other").c_str()), 0);
+    ASSERT_EQ(rename(path.c_str(), folder.file("other").c_str()), 0);
     EXPECT_EQ(count(openTable(openWorkspace(folder.file("other")), u"Notes")), 500);
     ASSERT_EQ(unlink(folder.file("other").c_str()), 0);
   }

@@ -125,17 +125,6 @@ TEST_F(OtherClientsTest, NothingIsStoredInAFileThatWasMovedOrReplaced) {
   EXPECT_EQ(row->Store(), S_OK) << lastError();
 }
 
-TEST(MovedFileTest, KeepsTheRowsThatWereStoredBefore) {
-  const Folder folder;
-  const std::string moved = folder.file("moved.db");
-  {
-    const auto notes = newTable(newWorkspace(folder.file()), u"Notes", newFields({newField(u"ID", vornFieldTypeOID)}));
-    insert(notes, {{}});
-    ASSERT_EQ(rename(folder.file().c_str(), moved.c_str()), 0);
-  }
-  EXPECT_EQ(count(openTable(openWorkspace(moved), u"Notes")), 1);
-}
-
 // The locks on the file belong to the parent process.
 TEST_F(OtherClientsTest, AForkedProcessCannotUseTheWorkspacesOfItsParent) {
   const auto row = createRow(notes_, {{}, 1});

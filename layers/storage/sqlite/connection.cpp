@@ -319,8 +319,6 @@ Connection::~Connection() {
     *kept = {};
   // The owner has flushed any buffered rows. Closing rolls back an uncommitted transaction.
   for (const IdleStatement& idle : idle_) sqlite3_finalize(idle.statement);
-  // SQLite would leave the log of a moved file at the old path, where nobody looks for it.
-  if (!readOnly_ && hasMoved()) writeBackLog(database_, SQLITE_CHECKPOINT_FULL);
   sqlite3_close_v2(database_);
 }
 

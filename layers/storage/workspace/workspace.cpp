@@ -46,10 +46,11 @@ Ref<Workspace> Workspace::open(const WorkspaceKind& kind, const std::string& pat
   OpenWorkspaces& open = openWorkspaces();
   const auto findOpen = [&] {
     const std::scoped_lock lock(open.mutex);
+    for (const auto& [each, workspace] : open.byKey)
+      if (std::get<ino_t>(each) == file.st_ino && workspace->connection().isInherited())
+        throw Failure(error::DatabaseError, u"The file was opened before the process was forked: " + toUtf16(path));
     const auto known = open.byKey.find(key);
     if (known == open.byKey.end() || known->second->connection().isOutdated()) return Ref<Workspace>();
-    if (known->second->connection().isInherited())
-      throw Failure(error::DatabaseError, u"The file was opened before the process was forked: " + toUtf16(path));
     return Ref<Workspace>(known->second);
   };
   // Resolving a path costs one system call for each of its components, and names hold resolved paths already.
