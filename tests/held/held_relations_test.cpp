@@ -16,7 +16,7 @@ TEST_F(HeldRelationsTest, TheEndOfTheSessionCarriesItsDeletionsOver) {
   relate(u"Feeds", owners, pets, {.destinationKey = u"OBJECTID"});
   const auto edit = query<IWorkspaceEdit>(workspace);
   for (const bool saves : {true, false}) {
-    const int32_t kept = add(owners), pet = add(pets), limb = add(limbs), moved = add(limbs);
+    const int32_t kept = add(owners), pet = add(pets), limb = add(limbs), moved = add(limbs), freed = add(limbs);
     int32_t owner = add(owners);
     check(edit->StartEditing());
     check(edit->StartEditOperation());
@@ -38,11 +38,14 @@ TEST_F(HeldRelationsTest, TheEndOfTheSessionCarriesItsDeletionsOver) {
     connect(u"Feeds", u"Pets", pet);
     connect(u"Has", u"Limbs", limb);
     connect(u"Has", u"Limbs", moved);
-    if (saves) {  // this edit goes elsewhere before the row is deleted
+    connect(u"Has", u"Limbs", freed);
+    if (saves) {  // these edits go elsewhere before the row is deleted
       check(edit->StartEditOperation());
-      const auto row = getRow(limbs, moved);
-      setValue(row, kParent, kept);
-      check(row->Store());
+      for (const auto& [id, newOwner] : {std::pair(moved, kept), std::pair(freed, 999)}) {
+        const auto row = getRow(limbs, id);
+        setValue(row, kParent, newOwner);
+        check(row->Store());
+      }
       check(edit->StopEditOperation());
     }
     EXPECT_EQ(edit->StopEditing(flag(saves)), S_OK) << lastError();
@@ -51,7 +54,7 @@ TEST_F(HeldRelationsTest, TheEndOfTheSessionCarriesItsDeletionsOver) {
     EXPECT_EQ(valueOf(getRow(pets, pet), kParent).vt, VT_NULL);
     EXPECT_EQ(count(query<ITable>(openRelation(workspace, u"Feeds"))), 0);
     EXPECT_EQ(count(limbs, among({limb})), 0);
-    EXPECT_EQ(count(limbs, among({moved})), saves ? 1 : 0);
+    EXPECT_EQ(count(limbs, among({moved, freed})), saves ? 2 : 0);
   }
 }
 

@@ -26,29 +26,39 @@ Cascade::Cascade(Table& table, IdList ids) : workspace_(table.workspace()), mark
   if (!workspace_.isApplyingEdits()) findDependents(table.schema()->id, ids);
 }
 
-Cascade::Cascade(Workspace& workspace) : workspace_(workspace), mark_(workspace.connection().schemaMark()) {}
+Cascade::Cascade(Workspace& workspace, bool isDiscard)
+    : workspace_(workspace), mark_(workspace.connection().schemaMark()), isDiscard_(isDiscard) {}
 
 void Cascade::watch(Table& table, IdList ids) {
   const auto rules = ids.empty() ? nullptr : workspace_.cascadeRules(mark_, table.schema()->id);
   if (!rules) return;
   for (const DeleteRule& rule : rules->onDelete) {
     const auto& [key, holder] = rule.reference;
-    std::vector<int64_t> holders = selectIds(
-        fmt::format("SELECT {0} FROM {1} WHERE {2} IN (SELECT +{3} FROM {4} WHERE {0} IN {5})", kRowId,
-                    holder.table->sqlName, holder.field().sqlName, key.field().sqlName, key.table->sqlName, kGivenIds),
-        ids);
-    if (!holders.empty()) watched_.emplace_back(rule, std::move(holders));
+    Statement rows = workspace_.connection().prepare(
+        fmt::format("SELECT {0}, quote({2}) FROM {1} WHERE {2} IN (SELECT +{3} FROM {4} WHERE {0} IN {5})", kRowId,
+                    holder.table->sqlName, holder.field().sqlName, key.field().sqlName, key.table->sqlName, kGivenIds));
+    bindIds(rows, 1, ids);
+    std::map<int64_t, std::u16string> keys;
+    while (rows.step()) keys.emplace(rows.integer(0), rows.text(1));
+    if (!keys.empty()) watched_.push_back({rule, std::move(keys)});
   }
 }
 
+// A row whose key the session has changed is left alone, even if no row has its new key.
 void Cascade::findLeftBehind() {
-  for (const auto& [rule, ids] : watched_) {
+  for (const auto& [rule, keys] : watched_) {
     const auto& [key, holder] = rule.reference;
-    apply(rule, selectIds(fmt::format("SELECT {0} FROM {1} WHERE {0} IN {2} AND {3} IS NOT NULL AND {3} NOT IN "
-                                      "(SELECT +{4} FROM {5} WHERE {4} IS NOT NULL)",
-                                      kRowId, holder.table->sqlName, kGivenIds, holder.field().sqlName,
-                                      key.field().sqlName, key.table->sqlName),
-                          ids));
+    std::vector<int64_t> watched;
+    for (const auto& [id, heldKey] : keys) watched.push_back(id);
+    const IdList holders(watched);
+    Statement rows = workspace_.connection().prepare(fmt::format(
+        "SELECT {0}, quote({3}) FROM {1} WHERE {0} IN {2} AND {3} NOT IN (SELECT +{4} FROM {5} WHERE {4} IS NOT NULL)",
+        kRowId, holder.table->sqlName, kGivenIds, holder.field().sqlName, key.field().sqlName, key.table->sqlName));
+    bindIds(rows, 1, holders);
+    std::vector<int64_t> left;
+    while (rows.step())
+      if (keys.at(rows.integer(0)) == rows.text(1)) left.push_back(rows.integer(0));
+    apply(rule, std::move(left));
   }
 }
 
@@ -114,6 +124,7 @@ void Cascade::clear(const KeyColumn& holder, IdList ids) {
   const TableSchema& table = *holder.table;
   const std::vector<int64_t> left = existing(table, ids);
   if (left.empty()) return;
+  if (!holder.field().nullable && isDiscard_) return;
   if (!holder.field().nullable)
     throw Failure(error::FieldNotNullable,
                   table.name + u"." + holder.field().name + u" refers to a row to be deleted.");

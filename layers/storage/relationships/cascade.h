@@ -16,6 +16,7 @@
 #include <list>
 #include <map>
 #include <set>
+#include <string>
 #include <vector>
 
 #include "storage/relationships/cascade_rules.h"
@@ -36,12 +37,14 @@ class Cascade {
   // For the end of an edit session of a folder workspace. The session has recorded the effects of its deletions, but
   // other clients still see the rows, and may have related others to them since:
   //
-  //   Cascade cascade(workspace);
+  //   Cascade cascade(workspace, isDiscard);
   //   cascade.watch(table, ids);  // once for each table
   //   ... write all edits to the stored rows, which deletes these ...
   //   cascade.findLeftBehind();
   //   cascade.run();
-  explicit Cascade(Workspace& workspace);
+  //
+  // Nobody can prevent that a session is discarded, so a key that must not be null then keeps its value.
+  Cascade(Workspace& workspace, bool isDiscard);
   void watch(Table& table, IdList ids);
   void findLeftBehind();
 
@@ -67,10 +70,16 @@ class Cascade {
   std::vector<int64_t> existing(const TableSchema& table, IdList ids);
   std::vector<int64_t> selectIds(const std::string& sql, IdList ids);
 
+  struct Watched {
+    DeleteRule rule;
+    std::map<int64_t, std::u16string> keys;  // of the stored rows that hold a key of a row to be deleted
+  };
+
   Workspace& workspace_;
   const Connection::SchemaMark mark_;
-  std::vector<std::pair<DeleteRule, std::vector<int64_t>>> watched_;  // the stored holders of each rule
-  std::list<Batch> toDelete_;                                         // unlike a deque, an empty list allocates nothing
+  const bool isDiscard_ = false;
+  std::vector<Watched> watched_;
+  std::list<Batch> toDelete_;  // unlike a deque, an empty list allocates nothing
   std::vector<std::pair<KeyColumn, std::vector<int64_t>>> toClear_;
 
   // The events to fire, by class id. Only a table that is open can have sinks.

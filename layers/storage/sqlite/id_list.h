@@ -23,6 +23,7 @@ using IdList = std::span<const int64_t>;
 
 // Copies neither the span nor its elements. Both must stay valid until the statement is reset.
 void bindIds(Statement& statement, int parameter, const IdList& ids);
+void bindIds(Statement& statement, int parameter, const IdList&& ids) = delete;
 // The set must neither change nor be released until the statement is reset.
 void bindIds(Statement& statement, int parameter, IFIDSet& ids);
 

@@ -2,7 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <optional>
 #include <utility>
 
 #include "core/workspace/reversals.h"
@@ -147,8 +146,9 @@ std::vector<int64_t> WorkspaceFolderEdit::rowsToDelete(const TableSchema& table,
   return ids;
 }
 
-// Takes the step in the sessions of these tables, or in none if it fails.
-void WorkspaceFolderEdit::take(vornEditStep step, const std::vector<Ref<Table>>& tables) {
+// Takes the step in the sessions of these tables, or in none if it fails. The end of a session also has effects on rows
+// that other clients have related: the caller fires their events, once the session is closed.
+std::optional<Cascade> WorkspaceFolderEdit::take(vornEditStep step, const std::vector<Ref<Table>>& tables) {
   std::vector<Ref<IOwnedEditSession>> sessions;
   for (const auto& table : tables) sessions.push_back(queryOrThrow<IOwnedEditSession>(findSession(*table)));
   std::optional<Cascade> cascade;
@@ -161,7 +161,7 @@ void WorkspaceFolderEdit::take(vornEditStep step, const std::vector<Ref<Table>>&
     using enum Connection::Change::Purpose;
     Connection::Change change(connection(), isApplying_ ? Write : Provisional);
     if (isApplying_) {
-      cascade.emplace(workspace());
+      cascade.emplace(workspace(), step == vornEditStepDiscard);
       for (const auto& table : tables) cascade->watch(*table, rowsToDelete(*table->currentSchema(), step));
     }
     for (const auto& session : sessions) check(session->BeginStep(step));
@@ -175,12 +175,12 @@ void WorkspaceFolderEdit::take(vornEditStep step, const std::vector<Ref<Table>>&
     throw;
   }
   end(true);
-  if (cascade) cascade->fireEvents();
   if (step != vornEditStepSave) {
     ++reversals_;
     countReversal();
   }
   hasUndoReport_ = step == vornEditStepUndo || step == vornEditStepRedo;
+  return cascade;
 }
 
 void WorkspaceFolderEdit::require(State expected) {
@@ -213,13 +213,14 @@ HRESULT WorkspaceFolderEdit::StopEditing(VARIANT_BOOL saveEdits) noexcept {
     // A session whose first edit was rolled back has no delta table, but still keeps others from editing its table.
     for (const auto& table : openEditedTables())
       if (std::ranges::find(tables, table) == tables.end()) tables.push_back(table);
-    take(saveEdits ? vornEditStepSave : vornEditStepDiscard, tables);
+    std::optional<Cascade> cascade = take(saveEdits ? vornEditStepSave : vornEditStepDiscard, tables);
     state_ = State::Closed;
     // Not clear(): a session may hold the last reference to its delta table, which looks for itself in tables_ when it
     // is destroyed.
     static_cast<void>(std::exchange(tables_, {}));
     operations_ = done_ = 0;
     lock_.release();
+    cascade->fireEvents();
     workspace().fire(&IWorkspaceEditEvents::OnStopEditing, saveEdits);
   });
 }

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <list>
+#include <optional>
 #include <vector>
 
 #include <vorn/edit_sessions.h>
@@ -15,6 +16,8 @@
 #include "storage/workspace/workspace_entry.h"
 
 namespace vorn::storage {
+
+class Cascade;
 
 class Table;
 struct TableSchema;
@@ -69,7 +72,7 @@ class WorkspaceFolderEdit : public WorkspaceEntry<WorkspaceFolderEdit, IWorkspac
   std::vector<Ref<Table>> openEditedTables();
   void adoptPendingEdits(std::vector<Ref<Table>>& tables);
   std::vector<int64_t> rowsToDelete(const TableSchema& table, vornEditStep step);
-  void take(vornEditStep step, const std::vector<Ref<Table>>& tables);
+  std::optional<Cascade> take(vornEditStep step, const std::vector<Ref<Table>>& tables);
   HRESULT undoOrRedo(vornEditStep step, HRESULT (IWorkspaceEditEvents::*event)() noexcept) noexcept;
 
   State state_ = State::Closed;
