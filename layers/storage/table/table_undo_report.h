@@ -6,6 +6,7 @@
 
 #include <vorn/row_changes.h>
 
+#include "core/tables/undone_rows.h"
 #include "storage/table/table_entry.h"
 
 namespace vorn::storage {
@@ -15,17 +16,21 @@ class WrittenRows;
 class TableUndoReport : public TableEntry<TableUndoReport, ILastUndoRedoInfo> {
  public:
   HRESULT get_HasInfo(VARIANT_BOOL* has) noexcept override;
-  HRESULT get_FirstIDCount(int64_t* count) noexcept override { return countOf(&Report::removed, count); }
-  HRESULT GetFirstIDs(int64_t count, int64_t* ids) noexcept override { return copyOf(&Report::removed, count, ids); }
-  HRESULT get_SecondIDCount(int64_t* count) noexcept override { return countOf(&Report::restored, count); }
-  HRESULT GetSecondIDs(int64_t count, int64_t* ids) noexcept override { return copyOf(&Report::restored, count, ids); }
+  HRESULT get_FirstIDCount(int64_t* count) noexcept override { return countOf(&UndoneRows::removed, count); }
+  HRESULT GetFirstIDs(int64_t count, int64_t* ids) noexcept override {
+    return copyOf(&UndoneRows::removed, count, ids);
+  }
+  HRESULT get_SecondIDCount(int64_t* count) noexcept override { return countOf(&UndoneRows::restored, count); }
+  HRESULT GetSecondIDs(int64_t count, int64_t* ids) noexcept override {
+    return copyOf(&UndoneRows::restored, count, ids);
+  }
 
  private:
   struct Report {
     std::weak_ptr<const WrittenRows> source;
-    std::vector<int64_t> removed, restored;
+    UndoneRows rows;
   };
-  using List = std::vector<int64_t> Report::*;
+  using List = std::vector<int64_t> UndoneRows::*;
 
   std::shared_ptr<const WrittenRows> undoneRows() noexcept;
   const Report& currentReport();

@@ -7,9 +7,9 @@
 namespace vorn {
 
 void EditHistory::start() {
+  operations_.reserve(operations_.size() + 1);  // also so that drop needs no memory
   std::vector<Operation> undone(std::make_move_iterator(operations_.begin() + done_),
                                 std::make_move_iterator(operations_.end()));
-  operations_.reserve(operations_.size() + 1);  // so that drop needs no memory
   operations_.resize(done_);
   operations_.emplace_back();
   undone_ = std::move(undone);
@@ -35,14 +35,16 @@ void EditHistory::drop() noexcept {
   std::ranges::move(std::exchange(undone_, {}), std::back_inserter(operations_));
 }
 
-void EditHistory::moveFields(const std::vector<int32_t>& indexes) {
+void EditHistory::moveFields(const std::vector<int32_t>& indexes) noexcept {
   for (std::vector<Operation>* const list : {&operations_, &undone_})
     for (Operation& operation : *list)
       for (auto& [id, image] : operation) {
-        std::map<int32_t, std::optional<Variant>> moved;
-        for (auto& [field, value] : image.values)
-          if (indexes.at(field) >= 0) moved.emplace(indexes[field], std::move(value));
-        image.values = std::move(moved);
+        auto old = std::exchange(image.values, {});
+        while (!old.empty()) {
+          auto value = old.extract(old.begin());
+          value.key() = indexes[value.key()];
+          if (value.key() >= 0) image.values.insert(std::move(value));
+        }
       }
 }
 

@@ -42,7 +42,7 @@ class EditHistory {
   }
 
   // Gives each field in the images its new index, and forgets those whose index is -1.
-  void moveFields(const std::vector<int32_t>& indexes);
+  void moveFields(const std::vector<int32_t>& indexes) noexcept;
 
   // Adds images to the open operation, if there is one. What it already knows of a row is older, and stays.
   void remember(DeltaImages&& before) noexcept;

@@ -363,7 +363,7 @@ bool PendingEdits::restore(IRow& row, const DeltaImage& image) {
 }
 
 // Gives the rows the states in these images, and returns those that they had.
-DeltaImages PendingEdits::exchange(const DeltaImages& images, vornEditStep step, Report& report) {
+DeltaImages PendingEdits::exchange(const DeltaImages& images, vornEditStep step, UndoneRows& report) {
   DeltaImages previous;
   if (images.empty()) return previous;
   if (step == vornEditStepRedo)
@@ -423,8 +423,7 @@ void PendingEdits::endStep(bool isCommitted) noexcept {
 }
 
 void PendingEdits::continueFrom(PendingEdits& earlier) {
-  const std::vector<int32_t> indexes = table_.indexesOf(earlier.table_);
-  if (table_.fields != earlier.table_.fields) earlier.history_.moveFields(indexes);
+  if (table_.fields != earlier.table_.fields) earlier.history_.moveFields(table_.indexesOf(earlier.table_));
   delta_.takeLockOf(earlier.delta_);
   history_ = std::exchange(earlier.history_, {});
   report_ = std::move(earlier.report_);

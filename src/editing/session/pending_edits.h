@@ -7,6 +7,7 @@
 #include <functional>
 #include <optional>
 
+#include "core/tables/undone_rows.h"
 #include "editing/session/delta_table.h"
 #include "editing/session/edit_history.h"
 
@@ -76,10 +77,7 @@ class PendingEdits {
   void endStep(bool isCommitted) noexcept;
 
   // The rows that the last undo or redo changed; empty once an operation starts or the session ends.
-  struct Report {
-    std::vector<int64_t> removed, restored;
-  };
-  const std::optional<Report>& lastReport() const noexcept { return report_; }
+  const std::optional<UndoneRows>& lastReport() const noexcept { return report_; }
 
   // Forgets the edits, after they were saved, discarded or dropped.
   void forget() noexcept;
@@ -109,7 +107,7 @@ class PendingEdits {
     vornEditStep kind;
     EditHistory::Operation* operation;  // null if there is none, and at the end of the session
     DeltaImages previous;               // what the rows were like before the step
-    Report report;
+    UndoneRows report;
   };
   void insert(const std::function<int64_t(Ref<IRowBuffer>& row)>& insertStored, ICursor* delta);
   Ref<IRow> findStored(int64_t id) const;
@@ -118,7 +116,7 @@ class PendingEdits {
   DeltaImages imagesBefore(int64_t id, IRow* record, const FieldValues& changes);
   FieldValues newValuesOf(IRowBuffer& row, IRowBuffer* fallback, std::span<const RowValueSlot> values) const;
   bool restore(IRow& row, const DeltaImage& image);
-  DeltaImages exchange(const DeltaImages& images, vornEditStep step, Report& report);
+  DeltaImages exchange(const DeltaImages& images, vornEditStep step, UndoneRows& report);
   void finish(bool save);
   void save();
   void deleteStoredRows(const IdSet& ids);
@@ -127,7 +125,7 @@ class PendingEdits {
   DeltaTable delta_;
   SlotAccess storedSlots_;
   EditHistory history_;
-  std::optional<Report> report_;
+  std::optional<UndoneRows> report_;
   std::optional<Step> step_;  // between beginStep and endStep
   uint64_t version_ = 0;
   uint64_t removals_ = 0;

@@ -223,7 +223,7 @@ HRESULT OwnedSession::ForgetOperations(int32_t first) noexcept {
 
 namespace {
 
-using ReportList = std::vector<int64_t> PendingEdits::Report::*;
+using ReportList = std::vector<int64_t> UndoneRows::*;
 
 // Returns an empty list if there is no report.
 std::span<const int64_t> listOf(const PendingEdits* pending, ReportList list) noexcept {
@@ -245,16 +245,16 @@ HRESULT SessionUndoReport::get_HasInfo(VARIANT_BOOL* has) noexcept {
   return answer(has, pending && pending->lastReport());
 }
 HRESULT SessionUndoReport::get_FirstIDCount(int64_t* count) noexcept {
-  return answer(count, std::ssize(listOf(session().peekEdits(), &PendingEdits::Report::removed)));
+  return answer(count, std::ssize(listOf(session().peekEdits(), &UndoneRows::removed)));
 }
 HRESULT SessionUndoReport::GetFirstIDs(int64_t count, int64_t* ids) noexcept {
-  return copyList(listOf(session().peekEdits(), &PendingEdits::Report::removed), count, ids);
+  return copyList(listOf(session().peekEdits(), &UndoneRows::removed), count, ids);
 }
 HRESULT SessionUndoReport::get_SecondIDCount(int64_t* count) noexcept {
-  return answer(count, std::ssize(listOf(session().peekEdits(), &PendingEdits::Report::restored)));
+  return answer(count, std::ssize(listOf(session().peekEdits(), &UndoneRows::restored)));
 }
 HRESULT SessionUndoReport::GetSecondIDs(int64_t count, int64_t* ids) noexcept {
-  return copyList(listOf(session().peekEdits(), &PendingEdits::Report::restored), count, ids);
+  return copyList(listOf(session().peekEdits(), &UndoneRows::restored), count, ids);
 }
 
 }  // namespace vorn
