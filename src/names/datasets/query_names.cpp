@@ -95,6 +95,9 @@ class QueryNameBase : public Implements<QueryNameBase, Also<IQueryName, IQueryNa
     check(moved->put_WhereClause(ask(*old, &IQueryDefinition::get_WhereClause)));
     check(moved->put_PrefixClause(ask(*old, &IQueryDefinition2::get_PrefixClause)));
     check(moved->put_PostfixClause(ask(*old, &IQueryDefinition2::get_PostfixClause)));
+    const auto oldFlag = query<IQueryDefinitionFlag>(old), flag = query<IQueryDefinitionFlag>(moved);
+    if (oldFlag && flag && ask(*oldFlag, &IQueryDefinitionFlag::get_Flag)) check(flag->SetFlag());
+    limitTime(moved.get(), timeLimitOf(old.get()));
     definition_ = moved;
   }
 

@@ -66,7 +66,7 @@ HRESULT CodedValueDomain::MemberOf(const VARIANT* value, VARIANT_BOOL* member) n
   if (value->vt == valueType_ || isSmaller) return answer(member, contains(*value));
   Variant code;
   return guard([&] {
-    if (valueType_ == VT_BSTR && hasOrderedValues(fieldType_) && isRealOrDate(value->vt))
+    if (valueType_ == VT_BSTR && hasOrderedValues(fieldType_) && (isWhole(value->vt) || isRealOrDate(value->vt)))
       return answer(member, spells(*value));
     if (!hasValue(convertValue(&code, value, valueType_))) return S_FALSE;
     return answer(member, isExact(code, *value) && contains(code));
@@ -86,6 +86,7 @@ bool CodedValueDomain::spells(VARIANT value) const {
   return std::ranges::any_of(codes_, [&](const CodedValue& each) {
     Variant code;
     if (!hasValue(convertValue(&code, &each.code, value.vt))) return false;
+    if (isWhole(value.vt)) return wholeNumber(code) == wholeNumber(value) && isExact(code, each.code);
     fit(code, fieldType_);
     return isNear(code, value);
   });

@@ -65,6 +65,16 @@ HRESULT Field::requireChangeable() const noexcept {
   return refuse<IFieldEdit>(E_ACCESSDENIED, u"The field belongs to a table. Change a copy of it.");
 }
 
+HRESULT Field::Load(IStream* stream) noexcept {
+  RETURN_IF_FAILED(requireChangeable());
+  return Streamed::Body<Field>::Load(stream);
+}
+
+HRESULT Field::Empty() noexcept {
+  RETURN_IF_FAILED(requireChangeable());
+  return GeoprocessingValue::Body<Field>::Empty();
+}
+
 HRESULT Field::put_Name(BSTR name) noexcept {
   if (!name) return E_INVALIDARG;
   if (view(name) != name_) RETURN_IF_FAILED(requireChangeable());

@@ -61,6 +61,8 @@ class Field final : public Implements<Field, IFieldNative, Also<IField, IFieldEd
   HRESULT CheckValue(const VARIANT* value, VARIANT_BOOL* valid) noexcept override;
   HRESULT get_RasterDef(IRasterDef** definition) noexcept override { return answer(definition, rasterDef_); }
 
+  HRESULT Load(IStream* stream) noexcept override;
+  HRESULT Empty() noexcept override;
   HRESULT put_Name(BSTR name) noexcept override;
   HRESULT put_AliasName(BSTR alias) noexcept override;
   HRESULT putref_Domain(IDomain* domain) noexcept override { return set(domain_, domain); }
