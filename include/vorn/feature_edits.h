@@ -6,8 +6,8 @@
 // - The feature that is called need not be in the set. The edited features are removed from the set; other rows stay.
 // - If the line or point has a coordinate system, the shapes move or turn in that system. Otherwise each shape's own
 //   system is used.
-// - Outside a transaction, the edit commits once. It stops at the first failure, and the classes that were written
-//   before it stay written. For all or nothing, call it in a transaction or edit operation, and abort that.
+// - The edit is all or nothing: a failure leaves the tables, the row objects and the set as they were. A row that has
+//   never been stored then gets another ObjectID.
 // - The parts of a composite feature follow it if the relationship class notifies them. Each part is edited once,
 //   whether or not it is in the set.
 #pragma once

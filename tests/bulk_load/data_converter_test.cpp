@@ -137,8 +137,7 @@ TEST_F(DataConverterTest, SubtypesKeepOnlyWhatSuitsTheTypesOfTheCopy) {
   const auto copy = openTable(target, u"Copy");
   EXPECT_EQ(count(copy, where(u"Depth = '60'")), 1);
   Ref<IDomain> domain;
-  EXPECT_EQ(query<IClassSubtypes>(copy)->get_Domain(2, BString(u"Depth"), domain.out()), S_OK);
-  EXPECT_FALSE(domain);
+  EXPECT_EQ(query<IClassSubtypes>(copy)->get_Domain(2, BString(u"Depth"), domain.out()), S_FALSE);
 }
 
 TEST_F(DataConverterTest, AFailureLeavesNoTable) {

@@ -94,7 +94,10 @@ class HeldObjectsTest : public EditedClassesTest, public testing::WithParamInter
       const int32_t code = pick(100);
       const Variant text(textOf(code));
       const HRESULT put = held.row->put_Value(fieldIndexOf(*ask(*held.row, &IRow::get_Fields), u"Code"), &text);
-      if (put == error::FeatureDeleted) return;  // until the row is used again
+      if (put == error::FeatureDeleted) {
+        EXPECT_FALSE(exists(held));
+        return;
+      }
       ASSERT_EQ(put, S_OK) << lastError();
       held.unsaved = code;
     }
@@ -268,6 +271,8 @@ class HeldObjectsTest : public EditedClassesTest, public testing::WithParamInter
     const Variant code(textOf(item.code = pick(100)));
     check(row->put_Value(fieldIndexOf(*ask(*row, &IRow::get_Fields), u"Code"), &code));
     ASSERT_EQ(row->Store(), S_OK) << lastError();
+    for (Held& held : held_)
+      if (held.type == kLamp && held.id == id) held.stored.reset();  // newer than what the row object has stored
   }
   void step() {
     if (isEditing_ && pick(6)) return pick(5) < 3 ? operate() : undoOrRedo();
@@ -310,6 +315,7 @@ class HeldObjectsTest : public EditedClassesTest, public testing::WithParamInter
     Ref<ICursor> records;
     ASSERT_EQ(records_->Search(VARIANT_FALSE, records.out()), S_OK) << lastError();
     while (const auto row = next(records)) recorded.push_back(oidOf(row));
+    std::ranges::sort(recorded);
     Ids all;
     for (const auto& [id, item] : poles) all.push_back(id);
     ASSERT_EQ(sorted, all);

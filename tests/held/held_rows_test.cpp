@@ -132,6 +132,41 @@ TEST_P(HeldRowsTest, AStoreRepeatsTheValuesThatWereTakenBackButNoEdits) {
   EXPECT_TRUE(equalValues(valueOf(getRow(poles, 3), kRef), Variant(u"r")));
 }
 
+TEST_P(HeldRowsTest, AStoreRepeatsNothingThatOthersHaveReplaced) {
+  const auto poles = features(u"Poles", vornGeometryPoint);
+  const auto pole = place(poles, point(0, 0)), same = query<IFeature>(getRow(poles, 1)),
+             other = place(poles, point(0, 1));
+  const auto write = [](const Ref<IFeature>& row, const char16_t* code) {
+    setValue(row, kCode, code);
+    check(row->Store());
+  };
+  startEditing();
+  operate([&] {
+    write(pole, u"old");
+    write(same, u"newer");
+  });
+  takeBack([&] { write(other, u"x"); });
+  operate([&] { EXPECT_EQ(pole->Store(), S_OK) << lastError(); });
+  save();
+  EXPECT_TRUE(equalValues(valueOf(getRow(poles, 1), kCode), Variant(u"newer")));
+}
+
+TEST_P(HeldRowsTest, PartsFollowFromTheStoredPlace) {
+  const auto poles = features(u"Poles", vornGeometryPoint), lamps = features(u"Lamps", vornGeometryPoint);
+  relate(u"Carries", poles, lamps, {.isComposite = true, .notification = vornRelNotificationForward});
+  const auto pole = place(poles, point(0, 0));
+  place(lamps, point(0, 5), 1);
+  const auto put = [&](double x) {
+    check(pole->putref_Shape(point(x, 0).get()));
+    EXPECT_EQ(pole->Store(), S_OK) << lastError();
+  };
+  startEditing();
+  takeBack([&] { put(10); });
+  operate([&] { put(20); });
+  save();
+  EXPECT_EQ(pointsOf(shapeOf(getRow(lamps, 1))), (Points{{20, 5}}));
+}
+
 TEST_P(HeldRowsTest, AFailedEditOfASetLeavesItsRowsAndTheSetUnchanged) {
   const auto poles = features(u"Poles", vornGeometryPoint), wells = features(u"Wells", vornGeometryPoint);
   const auto pole = place(poles, point(0, 0)), missing = place(wells, point(0, 0));
@@ -143,6 +178,14 @@ TEST_P(HeldRowsTest, AFailedEditOfASetLeavesItsRowsAndTheSetUnchanged) {
     EXPECT_EQ(query<IFeatureEdit>(pole)->RotateRowSet(set.get(), point(5, 5).get(), 1), error::RowNotFound);
     EXPECT_EQ(query<IFeatureEdit>(missing)->DeleteRowSet(set.get()), error::RowNotFound);
     EXPECT_EQ(ask(*set, &ISet::get_Count), 2);
+
+    Ref<IRow> added;
+    check(poles->CreateRow(added.out()));
+    check(query<IFeature>(added)->putref_Shape(point(3, 3).get()));
+    const auto withNew = setOf(Rows{added, missing});
+    EXPECT_EQ(query<IFeatureEdit>(pole)->MoveRowSet(withNew.get(), vectorOf(10, 0).get()), error::RowNotFound);
+    EXPECT_EQ(added->Store(), S_OK) << lastError();
+    EXPECT_EQ(pointsOf(shapeOf(getRow(poles, oidOf(added)))), (Points{{3, 3}}));
     EXPECT_EQ(pointsOf(shapeOf(getRow(poles, 1))), (Points{{0, 0}}));
     EXPECT_EQ(pole->Store(), S_OK) << lastError();
     move(pole, 10);

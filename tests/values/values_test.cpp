@@ -302,8 +302,9 @@ TEST_P(WorkspaceKindTest, InsertRowConvertsValuesLikePutValue) {
       {vornFieldTypeDate, Variant::ofDate(kDay + kTime), vornFieldTypeTimeOnly, S_OK, Variant::ofDate(kTime)},
       {vornFieldTypeDate, Variant::ofDate(kDay + 1 - 1e-11), vornFieldTypeDateOnly, S_OK, Variant::ofDate(kDay + 1)},
   };
+  int tables = 0;
   for (const auto& [from, given, to, expected, stored] : cases) {
-    const std::u16string number = toUtf16(std::to_string(&given - &cases[0].given));
+    const std::u16string number = toUtf16(std::to_string(++tables));
     SCOPED_TRACE(toUtf8(number));
     const auto tableOf = [&](const char16_t* name, vornFieldType type) {
       return newTable(workspace, (name + number).c_str(),
@@ -346,7 +347,9 @@ TEST_P(WorkspaceKindTest, ExistingRowsGetAValueForANewFieldThatIsNotNullable) {
     check(field->put_IsNullable(VARIANT_FALSE));
     if (!defaultValue.isNull()) check(field->put_DefaultValue(&defaultValue));
     EXPECT_EQ(table->AddField(field.get()), expected.isNull() ? error::FieldNotNullable : S_OK) << lastError();
-    if (!expected.isNull()) EXPECT_TRUE(equalValues(valueOf(getRow(table, oid), fields++), expected));
+    if (!expected.isNull()) {
+      EXPECT_TRUE(equalValues(valueOf(getRow(table, oid), fields++), expected));
+    }
     EXPECT_EQ(ask(*fieldsOf(table), &IFields::get_FieldCount), fields);
   }
 }

@@ -6,6 +6,8 @@
 //   change.commit();  // leaving the scope without this rolls both back
 #pragma once
 
+#include <utility>
+
 #include <vorn/atomic_changes.h>
 #include <vorn/ref.h>
 
@@ -19,14 +21,16 @@ class AtomicChange {
   explicit AtomicChange(IUnknown* workspace) : workspace_(query<IWorkspaceAtomicChanges>(workspace)) {
     if (workspace_) check(workspace_->BeginChange());
   }
-  ~AtomicChange() {
-    if (workspace_ && isOpen_) static_cast<void>(workspace_->RollBackChange());
-  }
+  ~AtomicChange() { rollBack(); }
   AtomicChange(const AtomicChange&) = delete;
   AtomicChange& operator=(const AtomicChange&) = delete;
 
   // False if the workspace cannot roll back, so that the caller has to clean up after a failure.
   bool isAtomic() const noexcept { return workspace_ != nullptr; }
+  // Does nothing after a commit.
+  void rollBack() noexcept {
+    if (std::exchange(isOpen_, false) && workspace_) static_cast<void>(workspace_->RollBackChange());
+  }
   // Throws Failure, after rolling back.
   void commit() {
     isOpen_ = false;

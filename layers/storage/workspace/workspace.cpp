@@ -46,9 +46,11 @@ Ref<Workspace> Workspace::open(const WorkspaceKind& kind, const std::string& pat
   OpenWorkspaces& open = openWorkspaces();
   const auto findOpen = [&] {
     const std::scoped_lock lock(open.mutex);
-    for (const auto& [each, workspace] : open.byKey)
-      if (std::get<ino_t>(each) == file.st_ino && workspace->connection().isInherited())
+    for (const auto& [each, workspace] : open.byKey) {
+      const auto& [factory, thread, openPath, inode] = each;
+      if (inode == file.st_ino && workspace->connection().isInherited())
         throw Failure(error::DatabaseError, u"The file was opened before the process was forked: " + toUtf16(path));
+    }
     const auto known = open.byKey.find(key);
     if (known == open.byKey.end() || known->second->connection().isOutdated()) return Ref<Workspace>();
     return Ref<Workspace>(known->second);

@@ -85,7 +85,7 @@ class SavedRows {
   }
   void add(Feature& row) { rows_.emplace_back(Ref<IFeature>(&static_cast<IFeature&>(row)), SavedRow(row)); }
   void onCommitted() noexcept {
-    for (auto& [row, saved] : rows_) saved.row().setRepeatable(false);
+    for (auto& [row, saved] : rows_) saved.row().onComputed();
     rows_.clear();
   }
 
@@ -185,8 +185,8 @@ Ref<ISet> FeatureEdit::extractRowsOfClass(ISet& rows) {
     if (!table) throw Failure(E_FAIL, u"The set contains an object that is not a row of a table.");
     if (table != owner && !sameObject(table.get(), owner.get())) continue;
     hasOwn = true;
-    if (Feature* const row = implementationOfRow(member.get()); row && row->isDeleted())
-      check(row->readAgainIfOutdated(RowStore::Purpose::Edit));
+    if (Feature* const row = implementationOfRow(member.get()))
+      static_cast<void>(keepingErrorInfo([&] { return row->requireNotDeleted(); }));
     const auto setup = query<IRowSetup>(member);
     if (!setup || !ask(*setup, &IRowSetup::get_IsDeleted)) check(found->Add(member.get()));
     check(rows.Remove(member.get()));
@@ -229,10 +229,10 @@ HRESULT FeatureEdit::editSet(ISet* rows, const Edit& edit) noexcept {
   const HRESULT result = attempt<typename Edit::Editor>([&] {
     check(entry<RowStore>().BeginSetEdit(rows, &started));
     const EditedRows edited(*rows);
+    SavedRows before;  // restored after the rollback
     AtomicChange change(workspaceOfTable(record().owner().get()).get());
     SetMembers members(*rows);
     const auto own = extractRowsOfClass(*rows);
-    SavedRows before;
     changeShapes(*own, edit, ask(entry<IFeatureDraw>(), &IFeatureDraw::get_RedrawArea).get(), before);
     check(edit.write(record().owner().get(), own.get()));
     check(passOnRemainingRows(rows, edit));

@@ -47,7 +47,7 @@ HRESULT FeatureShape::putShape(IGeometry* shape) noexcept {
 }
 
 HRESULT FeatureShape::SetShape(IGeometry* shape) noexcept {
-  if (record().isDeleted()) return refuse<IFeatureBuffer>(E_FAIL, u"The feature is deleted.");
+  if (failed(entry<RowStore>().requireNotDeleted())) return refuse<IFeatureBuffer>(E_FAIL, u"The feature is deleted.");
   if (!slot_) return E_FAIL;
   if (shape) {
     RETURN_IF_FAILED(PrepareGeometry(shape));

@@ -60,6 +60,11 @@ HRESULT RowChanges::get_OriginalShape(IGeometry** shape) noexcept {
   return *shape ? S_OK : S_FALSE;
 }
 
+bool RowChanges::wasTakenBack(int32_t index, const VARIANT& inTable) const {
+  const auto original = readOriginals_.find(index);
+  return original != readOriginals_.end() && equalValues(original->second, inTable);
+}
+
 void RowChanges::revertUnsaved() noexcept {
   for (auto& [index, original] : editOriginals_)
     if (RowValueSlot* const slot = record().slotOf(index)) {

@@ -32,18 +32,21 @@ class RowChanges : public FeatureEntry<RowChanges, IRowChanges, IRowChangesImpl>
   }
   bool hasUnsaved() const noexcept { return !editOriginals_.empty(); }
   bool isUnsaved(int32_t index) const noexcept { return editOriginals_.contains(index); }
-  // Whether this row object has stored a new value for the field.
-  bool wasStored(int32_t index) const noexcept { return readOriginals_.contains(index); }
+  // Whether this row object has changed and stored the field, and the table has the value from before that again.
+  bool wasTakenBack(int32_t index, const VARIANT& inTable) const;
+  // For a field with an unsaved change, whose old value was taken back.
+  void replaceOriginal(int32_t index, Variant&& value) noexcept { editOriginals_.at(index) = std::move(value); }
   // Gives the fields with unsaved changes their old values.
   void revertUnsaved() noexcept;
-  // Whether the last Store wrote the client's own values. Those that an edit has computed, such as one piece of a
-  // split, must not be stored again without the rest of the edit.
+  // False once an edit has computed stored values, such as one piece of a split. They must not be stored again without
+  // the rest of the edit.
   bool isRepeatable() const noexcept { return isRepeatable_; }
-  void setRepeatable(bool isRepeatable) noexcept { isRepeatable_ = isRepeatable; }
+  void onComputed() noexcept { isRepeatable_ = false; }
   void forgetStored(int32_t index) noexcept { readOriginals_.erase(index); }
   void clearOriginalValues() noexcept {
     if (!editOriginals_.empty()) editOriginals_.clear();
     if (!readOriginals_.empty()) readOriginals_.clear();
+    isRepeatable_ = true;
   }
 
   using Values = std::map<int32_t, Variant>;  // by field index
@@ -66,7 +69,7 @@ class RowChanges : public FeatureEntry<RowChanges, IRowChanges, IRowChangesImpl>
   // The value that a field was read with, for fields that changed before the last Store. An element is
   // never overwritten.
   Values readOriginals_;
-  bool isRepeatable_ = false;
+  bool isRepeatable_ = true;
 };
 
 // Also tracks changes that a caller makes to the shape in place, which bypass RowChanges.

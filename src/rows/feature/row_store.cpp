@@ -53,7 +53,7 @@ template <class Notify>
 HRESULT RowStore::store(Notify&& notify) noexcept {
   const Nesting nesting(Nesting::Events);
   if (failed(nesting.check())) return refuse<IRowEvents>(E_FAIL, u"The events of stored rows store rows without end.");
-  if (record().isDeleted()) return refuse<IRowBuffer>(error::FeatureDeleted);
+  RETURN_IF_FAILED(requireNotDeleted());
   const auto events = query<IRowEvents>(entry<Feature>().controlling());
   if (!events) return refuse<IRowEvents>(error::FeatureInterfaceMissing);
   const auto table = query<IClassRowNotify>(record().owner());
@@ -117,7 +117,6 @@ HRESULT RowStore::WriteToTable() noexcept {
 HRESULT RowStore::OnStored() noexcept {
   record().setNew(false);
   entry<RowChanges>().mergeOriginalValues();
-  entry<RowChanges>().setRepeatable(true);
   if (IGeometry* held = entry<FeatureShape>().peekShape()) {
     static_cast<void>(entry<ShapeChanges>().cacheExtent(held));
     entry<ShapeChanges>().startWatching(held);
@@ -129,6 +128,11 @@ HRESULT RowStore::get_IsNew(VARIANT_BOOL* isNew) noexcept { return answer(isNew,
 
 // --- Rows of a state that was taken back -----------------------------------------------------------------
 
+HRESULT RowStore::requireNotDeleted() noexcept {
+  if (record().isDeleted()) RETURN_IF_FAILED(readAgainIfOutdated(Purpose::Edit));
+  return record().isDeleted() ? refuse<IRowBuffer>(error::FeatureDeleted) : S_OK;
+}
+
 HRESULT RowStore::readAgainIfOutdated(Purpose purpose) noexcept {
   if (!record().mayBeOutdated() || record().isNew() || !record().oidSlot()) return S_OK;
   return attempt<IRow>([&] { readAgain(purpose); });
@@ -139,8 +143,10 @@ void RowStore::readAgain(Purpose purpose) {
   auto& changes = entry<RowChanges>();
   Ref<IRow> stored;
   const HRESULT found = keepingErrorInfo([&] { return record.owner()->GetRow(record.oid(), stored.out()); });
-  if (found == error::RowNotFound) return;  // the table refuses whatever comes next
-  if (found == E_NOTIMPL) return;           // a host's table
+  if (found == error::RowNotFound || found == E_NOTIMPL) {  // the table refuses whatever comes next, or is a host's
+    record.markCurrent();
+    return;
+  }
   check(found);
   if (record.isDeleted()) check(record.ClearDeleted());
 
@@ -151,15 +157,21 @@ void RowStore::readAgain(Purpose purpose) {
   const bool repeats = purpose == Purpose::Store && changes.isRepeatable() && !hasNewShape && !changes.hasUnsaved();
   for (int32_t index = 0; index < record.fieldCount(); ++index) {
     RowValueSlot* slot = record.slotOf(index);
-    if (!slot || slot == record.oidSlot() || changes.isUnsaved(index) || (index == shapeField && hasNewShape)) continue;
+    if (!slot || slot == record.oidSlot()) continue;
+    const bool isUnsaved = changes.isUnsaved(index);
+    if (!isUnsaved && index == shapeField && hasNewShape) continue;  // changed in place
     const int32_t field = fields == record.fields()
                               ? index
                               : fieldIndexOf(*fields, ask(*record.peekField(index), &IField::get_Name).view());
     if (field < 0) continue;  // it was deleted
     Variant value = valueAt(*stored, field);
     if (index == shapeField) value = shapeLike(std::move(value), slot->value);
+    if (isUnsaved) {
+      changes.replaceOriginal(index, std::move(value));
+      continue;
+    }
     if (equalValues(value, slot->value)) continue;
-    if (repeats && changes.wasStored(index)) {
+    if (repeats && changes.wasTakenBack(index, value)) {
       *changes.markChanged(index) = std::move(value);
       slot->changed = 1;
       continue;
@@ -175,8 +187,7 @@ void RowStore::readAgain(Purpose purpose) {
 
 HRESULT RowStore::DeleteRow() noexcept {
   if (!record().owner()) return E_FAIL;
-  if (record().isDeleted()) RETURN_IF_FAILED(readAgainIfOutdated(Purpose::Edit));
-  if (record().isDeleted()) return refuse<IRowBuffer>(error::FeatureDeleted);
+  RETURN_IF_FAILED(requireNotDeleted());
   Ref<ISet> rows;
   RETURN_IF_FAILED(create(CLSID_Set, rows));
   RETURN_IF_FAILED(rows->Add(row()));
@@ -187,7 +198,7 @@ HRESULT RowStore::DeleteRow() noexcept {
 }
 
 HRESULT RowStore::DeleteFromTable() noexcept {
-  if (!record().owner() || record().isDeleted()) return E_FAIL;
+  if (!record().owner() || failed(requireNotDeleted())) return E_FAIL;
   if (const auto table = query<IClassRowWrite>(record().owner())) RETURN_IF_FAILED(table->DeleteRow(row()));
   return MarkDeleted();
 }

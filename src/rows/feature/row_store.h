@@ -28,6 +28,8 @@ class RowStore : public FeatureEntry<RowStore, IRowImpl> {
   // of stored changes that were taken back: a Store without newer changes repeats them.
   enum class Purpose : uint8_t { Store, Edit };
   HRESULT readAgainIfOutdated(Purpose purpose) noexcept;
+  // Fails with error::FeatureDeleted. A row whose deletion was taken back is read again.
+  HRESULT requireNotDeleted() noexcept;
 
   HRESULT put_OwnerFlagA(VARIANT_BOOL value) noexcept override;
   HRESULT put_OwnerFlagB(VARIANT_BOOL value) noexcept override;

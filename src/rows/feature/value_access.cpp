@@ -20,23 +20,25 @@ HRESULT refuseField(HRESULT result, IField& field) noexcept {
   return refuse<I>(result, MerivalUtil::GetUnQualifiedNameForServer(name.view()));
 }
 
-// The rare cases of get_Value. They are kept out of line so that the common case saves no registers.
-[[gnu::noinline]] HRESULT readMissingValue(const RowRecord& record, int32_t index, VARIANT* value) noexcept {
-  if (record.isDeleted()) return refuse<IRowBuffer>(error::FeatureDeleted);
-  if (!value) return E_POINTER;
-  if (!record.hasField(index))
-    return refuse<IRowBuffer>(error::FieldNotFound,
-                              record.oidSlot() && query<IDataset>(record.owner()) ? record.rowText() : u"");
-  VariantInit(value);  // the field was not fetched
-  return S_OK;
-}
-
 }  // namespace
 
 HRESULT ValueAccess::get_Value(int32_t index, VARIANT* value) noexcept {
   const RowValueSlot* slot = record().slotOf(index);
-  if (!slot || !value || record().isDeleted()) return readMissingValue(record(), index, value);
+  if (!slot || !value || record().isDeleted()) return getUnusualValue(index, value);
   return copyToNew(value, slot->value);
+}
+
+HRESULT ValueAccess::getUnusualValue(int32_t index, VARIANT* value) noexcept {
+  if (record().isDeleted()) {
+    RETURN_IF_FAILED(entry<RowStore>().requireNotDeleted());
+    return get_Value(index, value);
+  }
+  if (!value) return E_POINTER;
+  if (!record().hasField(index))
+    return refuse<IRowBuffer>(error::FieldNotFound,
+                              record().oidSlot() && query<IDataset>(record().owner()) ? record().rowText() : u"");
+  VariantInit(value);  // the field was not fetched
+  return S_OK;
 }
 
 HRESULT ValueAccess::put_Value(int32_t index, const VARIANT* value) noexcept {
@@ -56,7 +58,7 @@ HRESULT ValueAccess::put_Value(int32_t index, const VARIANT* value) noexcept {
 
 // Returns S_FALSE for the ObjectID and the GlobalID, which only PutOID and PutGuidValue may write.
 HRESULT ValueAccess::WriteValue(int32_t index, const VARIANT* value) noexcept {
-  if (record().isDeleted()) return refuse<IRowBuffer>(error::FeatureDeleted);
+  RETURN_IF_FAILED(entry<RowStore>().requireNotDeleted());
   if (!value) return E_POINTER;
   if (record().hasField(index) && index == record().oidField()) return S_FALSE;
   RowValueSlot* slot = record().slotOf(index);
@@ -125,7 +127,7 @@ HRESULT ValueAccess::get_OID(int64_t* oid) noexcept {
 }
 
 HRESULT ValueAccess::PutOID64(int64_t oid) noexcept {
-  if (record().isDeleted()) return refuse<IRowBuffer>(error::FeatureDeleted);
+  RETURN_IF_FAILED(entry<RowStore>().requireNotDeleted());
   if (record().oidField() == -1) return S_FALSE;
   RowValueSlot* slot = record().oidSlot();
   if (!slot) return error::IndexOutOfRange;
@@ -144,7 +146,7 @@ HRESULT ValueAccess::PutDesignatedGuid(BSTR text) noexcept {
 }
 
 HRESULT ValueAccess::PutGuidValue(int32_t index, BSTR text) noexcept {
-  if (record().isDeleted()) return refuse<IRowBuffer>(error::FeatureDeleted);
+  RETURN_IF_FAILED(entry<RowStore>().requireNotDeleted());
   RowValueSlot* slot = record().slotOf(index);
   if (!slot) return error::IndexOutOfRange;
   const bool isGuid = FdaCoreUtil::ValidateGuidFormat(view(text));

@@ -37,6 +37,8 @@ class ValueAccess : public FeatureEntry<ValueAccess, IRow64, IFeature, IFeatureB
   HRESULT replaceValue(int32_t index, RowValueSlot& slot, Variant&& value) noexcept;
 
  private:
+  // The rare cases of get_Value, which are kept out of line so that the common case saves no registers.
+  [[gnu::noinline]] HRESULT getUnusualValue(int32_t index, VARIANT* value) noexcept;
   // Validates a value and converts it to the type that the field stores.
   HRESULT fitValue(int32_t index, IField& field, vornFieldType type, const VARIANT& value, Variant& fitted) noexcept;
 };

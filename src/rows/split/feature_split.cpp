@@ -79,7 +79,7 @@ class FeatureSplit {
     if (special) notifySpecialDatasets(*special);
     Ref<ISet> result = newFeatureSet(created_);
     change.commit();
-    source_.setRepeatable(false);
+    source_.onComputed();
     return result;
   }
 

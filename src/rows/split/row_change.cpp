@@ -23,12 +23,17 @@ void SavedRow::restore() noexcept {
   row_->setWatched(row_->peekShape());
   row_->setNew(wasNew_);
   if (!wasDeleted_) static_cast<void>(row_->ClearDeleted());
+  // The table takes the row for stored since it was first written, so the row needs a new ObjectID.
+  if (Ref<IRow> unused; wasNew_ && row_->owner() && succeeded(row_->owner()->CreateRow(unused.out())))
+    if (int64_t oid = 0; succeeded(unused->get_OID(&oid))) static_cast<void>(row_->PutOID64(oid));
 }
 
 AtomicRowChange::AtomicRowChange(Feature& row) : change_(workspaceOfTable(row.owner().get()).get()), saved_(row) {}
 
 AtomicRowChange::~AtomicRowChange() {
-  if (isOpen_ && isAtomic()) restoreRowObject();
+  if (!isOpen_ || !isAtomic()) return;
+  change_.rollBack();
+  restoreRowObject();
 }
 
 void AtomicRowChange::restoreRowObject() noexcept {

@@ -13,6 +13,7 @@ namespace vorn {
 class SavedRow {
  public:
   explicit SavedRow(Feature& row);
+  // Call it once the stored changes are rolled back.
   void restore() noexcept;
   Feature& row() const noexcept { return *row_; }
 
