@@ -454,6 +454,17 @@ TEST_F(OneFile, AreNotSharedByFiltersThatOnlySeemEqual) {
   EXPECT_EQ(count(outside), 1);
 }
 
+TEST_F(OneFile, LimitTheRowsOfASearchByIds) {
+  const auto joined = openJoin(relationship);
+  ASSERT_EQ(pathOf(joined), JoinPath::Database);
+  const auto filter = where(u"");
+  const auto ids = create<IFIDSet>(CLSID_FIDSet);
+  for (const int64_t id : {1, 3, 4}) check(ids->Add(id));
+  check(query<IQueryFilterFIDSet>(filter)->putref_FIDSet(ids.get()));
+  check(query<IQueryFilterDefinition3>(filter)->SetOffsetAndLimit(1, 1));
+  EXPECT_EQ(count(joined, filter), 1);
+}
+
 TEST_F(OneFile, AreOpenedEvenIfThoseOfDroppedTablesAreStillOpen) {
   const auto parks = newKeyedTable(treeFile, u"Parks"), benches = newKeyedTable(treeFile, u"Benches");
   const auto open = openJoin(relateInWorkspace(parks, u"Code", benches));

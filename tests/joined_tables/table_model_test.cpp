@@ -202,6 +202,7 @@ class JoinedTableModel : public testing::TestWithParam<Place> {
     IdPairs some;
     for (const auto& ids : found)
       if (chance(200)) some.push_back(ids);
+    std::ranges::shuffle(some, random);
     Variant oids = makeArray(VT_I8, some.size());
     for (size_t i = 0; i < some.size(); ++i) {
       elementsOf<int64_t>(oids)[i] = some[i].first;
@@ -209,7 +210,9 @@ class JoinedTableModel : public testing::TestWithParam<Place> {
     }
     Ref<ICursor> rows;
     ASSERT_EQ(joined.table->GetRows(oids, VARIANT_TRUE, rows.out()), S_OK) << lastError();
-    EXPECT_EQ(idsOf(joined, rows), some);
+    IdPairs inOrder;
+    while (const auto row = next(rows)) inOrder.push_back(idsIn(joined, row));
+    EXPECT_EQ(inOrder, some);
   }
 
   std::mt19937 random{testing::UnitTest::GetInstance()->random_seed() + 1u};

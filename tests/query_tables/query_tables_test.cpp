@@ -119,6 +119,10 @@ TEST_P(QueryTableIds, GiveTheSameRowsHoweverTheyAreFetched) {
       EXPECT_EQ(readAll(rowsWithIds<int32_t>(table, some)), expected) << some.size();
     }
   }
+  std::ranges::reverse(some);
+  std::vector<int64_t> inOrder;
+  for (const auto cursor = rowsWithIds(table, some); const auto row = next(cursor);) inOrder.push_back(oidOf(row));
+  EXPECT_EQ(inOrder, some);
   Ref<IRow> missing;
   EXPECT_TRUE(failed(table->GetRow(1 << 30, missing.out())));
   Ref<ICursor> none;

@@ -106,14 +106,18 @@ ResultSearch::ResultSearch(const OpenQuery& open, IQueryFilter* given) : filter(
   addFields(open, clause.get(), *filter);
   if (open.hasNumbers()) requireNoOrderByIds(open, *filter);
   if (!ids && !clause) return;
-  if (limitsRows(given) || isDistinct(*given))
-    throw Failure(error::NotSupported, u"A search by ObjectIDs that the database does not have cannot limit its rows.");
+  // The condition on a few ids is exact if they are the values of a field.
+  const bool isExact = !clause && !open.hasNumbers() && ask(*ids, &IFIDSet::Count) <= open.ids->mostInCondition();
+  if (!isExact && (limitsRows(given) || isDistinct(*given)))
+    throw Failure(error::NotSupported,
+                  u"The database cannot limit the rows of a search by so many ObjectIDs, or by "
+                  u"ObjectIDs that only the table has.");
   if (clause) check(filter->put_WhereClause(nullptr));
   if (ids) {
     check(query<IQueryFilterFIDSet>(filter)->putref_FIDSet(nullptr));
     check(CursorUtil::AddIDWhereClause(filter.get(), conditionOn(*open.ids, *ids)));
   }
-  test = std::make_unique<IdTest>(ids, std::move(clause), open);
+  if (!isExact) test = std::make_unique<IdTest>(ids, std::move(clause), open);
 }
 
 }  // namespace vorn

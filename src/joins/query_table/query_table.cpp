@@ -7,6 +7,8 @@
 #include "core/relationships/key_search.h"
 #include "core/relationships/relationship_ends.h"
 #include "core/schema/shared_fields.h"
+#include "core/tables/cursor_util.h"
+#include "core/tables/rows_in_order.h"
 #include "framework/classes/uid_of.h"
 #include "joins/query_table/query_table_cursor.h"
 #include "platform/or_throw.h"
@@ -137,22 +139,17 @@ HRESULT QueryTable::GetRow(int64_t oid, IRow** row) noexcept {
 HRESULT QueryTable::GetRows(VARIANT oids, VARIANT_BOOL recycling, ICursor** cursor) noexcept {
   return produce<ITable>(cursor, [&] {
     requireIds();
-    if (oids.vt != (VT_ARRAY | VT_I4) && oids.vt != (VT_ARRAY | VT_I8)) throw Failure(E_INVALIDARG);
-    if (open_.hasNumbers()) {
-      const auto ids = createOrThrow<IFIDSet64>(CLSID_FIDSet);
-      check(ids->AddList(oids));
-      return search(newFilter({}, {}, query<IFIDSet>(ids).get()).get(), recycling);
-    }
-    Ref<ICursor> rows;
-    if (open_.ids) {
-      KeySearch keys(open_.ids->key().front(), open_.ids->mostInCondition());
-      for (const int32_t id : elementsOf<int32_t>(oids)) keys.add(Variant(id));
-      for (const int64_t id : elementsOf<int64_t>(oids)) keys.add(Variant(id));
-      rows = keys.open(nullptr, recycling);
-    } else {
+    std::vector<int64_t> ids = objectIdsIn(oids);
+    if (!open_.ids) {
+      Ref<ICursor> rows;
       check(open_.result->GetRows(oids, recycling, rows.out()));
+      return make<QueryTableCursor, ICursor>(*this, open_, std::move(rows), nullptr, recycling);
     }
-    return make<QueryTableCursor, ICursor>(*this, open_, std::move(rows), nullptr, recycling);
+    return rowsInOrder(*this, std::move(ids), [this](std::span<const int64_t> part) {
+      const auto set = createOrThrow<IFIDSet>(CLSID_FIDSet);
+      for (const int64_t id : part) check(set->Add(id));
+      return search(newFilter({}, {}, set.get()).get(), VARIANT_FALSE);
+    });
   });
 }
 

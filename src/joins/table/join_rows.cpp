@@ -4,15 +4,16 @@
 #include <vorn/workspace_dialect.h>
 
 #include "core/errors.h"
+#include "core/relationships/relationship_ends.h"
 #include "core/schema/field_lookup.h"
 #include "core/tables/cursor_util.h"
 #include "core/tables/row_factory.h"
+#include "core/tables/rows_in_order.h"
 #include "core/tables/searches.h"
 #include "core/workspace/workspaces.h"
 #include "framework/classes/uid_of.h"
 #include "joins/join/field_names.h"
 #include "joins/join/filters.h"
-#include "joins/memory/rel_query_batch_cursor.h"
 #include "joins/memory/rel_query_cursor.h"
 #include "joins/table/base_tables.h"
 #include "joins/table/rel_query_table.h"
@@ -183,18 +184,23 @@ HRESULT JoinRows::GetRow(int64_t oid, IRow** row) noexcept {
   });
 }
 
-HRESULT JoinRows::GetRows(VARIANT oids, VARIANT_BOOL recycling, ICursor** cursor) noexcept {
+HRESULT JoinRows::GetRows(VARIANT oids, VARIANT_BOOL, ICursor** cursor) noexcept {
   return produce<ITable>(cursor, [&] {
-    const std::vector<int64_t> ids = objectIdsIn(oids);
-    Ref<ICursor> rows;
-    const HRESULT selected = keepingErrorInfo([&]() -> HRESULT {
-      Ref<ISelectionSet> selection;
-      RETURN_IF_FAILED(Select(nullptr, vornSelectionTypeIDs, vornSelectionOptionNone, nullptr, selection.out()));
-      RETURN_IF_FAILED(selection->AddList(std::ssize(ids), ids.data()));
-      return selection->Search(nullptr, recycling, rows.out());
+    return rowsInOrder(*this, objectIdsIn(oids), [this](std::span<const int64_t> ids) {
+      Ref<ICursor> rows;
+      const HRESULT selected = keepingErrorInfo([&]() -> HRESULT {
+        Ref<ISelectionSet> selection;
+        RETURN_IF_FAILED(Select(nullptr, vornSelectionTypeIDs, vornSelectionOptionNone, nullptr, selection.out()));
+        RETURN_IF_FAILED(selection->AddList(std::ssize(ids), ids.data()));
+        return selection->Search(nullptr, VARIANT_FALSE, rows.out());
+      });
+      if (hasValue(selected)) return rows;
+      // A host's table that cannot be selected from can still be searched by ids.
+      std::u16string condition;
+      check(CursorUtil::CreateIDWhereClause(this, ids, condition));
+      check(Search(newFilter({}, condition).get(), VARIANT_FALSE, rows.out()));
+      return rows;
     });
-    // A host's table that cannot be selected from can still be searched by ids.
-    return hasValue(selected) ? rows : joins::searchJoinByIds(*this, ids, join().batchSize, recycling);
   });
 }
 
