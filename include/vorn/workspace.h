@@ -259,7 +259,9 @@ struct IWorkspaceEditState : Unused<IUnknown, 3, 4> {
 // - ITable and IFeatureClass show the edits, and IRow::Store and IRow::Delete make them. IStoredClassImpl, the insert
 //   cursors of IClassRowWrite, views, query definitions and ExecuteSQL read and write the stored rows, which include
 //   the inserted ones, but no other edits.
-//   ORDER BY orders the rows without edits, and then the edited ones. GROUP BY fails with error::NotSupported.
+//   ORDER BY orders the rows without edits, and then the edited ones. GROUP BY and subqueries that read a table with
+//   pending edits fail with error::NotSupported. A cursor that was opened before the session leaves out the rows that
+//   the session has deleted, but returns the others as they are stored.
 // - The fields of an edited row that were not edited keep the values that they had when the row was first edited.
 //   Saving keeps what others have changed in them meanwhile.
 // - An edit outside an operation cannot be undone. But undoing or redoing an operation replaces later values of the

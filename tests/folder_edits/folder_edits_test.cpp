@@ -351,6 +351,29 @@ TEST_F(FolderEditTest, CursorsFromBeforeTheSessionDoNotBypassIt) {
   EXPECT_EQ(storedHeightsOf(trees), (Heights{{a, 1}, {b, 2}}));
 }
 
+TEST_F(FolderEditTest, CursorsExtentsAndSubqueriesKnowItsEditsOrRefuse) {
+  const int64_t moved = insert(trees, {{}, Variant(point(0, 0))}), gone = insert(trees, {{}, Variant(point(9, 9))}),
+                kept = insert(trees, {{}, Variant(point(2, 5))});
+  const auto open = search(trees);
+  check(edit->StartEditing());
+  operate(edit, [&] {
+    check(getRow(trees, gone)->Delete());
+    const auto row = query<IFeature>(getRow(trees, moved));
+    check(row->putref_Shape(point(3, 3).get()));
+    check(row->Store());
+  });
+  std::vector<int64_t> ids;
+  while (const auto row = next(open)) ids.push_back(oidOf(row));
+  EXPECT_THAT(ids, ElementsAre(a, b, moved, kept));
+  WKSEnvelope extent;
+  check(ask(*query<IGeoDataset>(trees), &IGeoDataset::get_Extent)->QueryWKSCoords(&extent));
+  EXPECT_EQ(std::tuple(extent.XMin, extent.YMin, extent.XMax, extent.YMax), std::tuple(1, 1, 3, 5));
+  Ref<ICursor> rows;
+  const auto filter = where(u"Trees.OBJECTID = (SELECT max(OBJECTID) FROM \"trees\")");
+  EXPECT_EQ(trees->Search(filter.get(), VARIANT_TRUE, rows.out()), error::NotSupported);
+  EXPECT_EQ(count(trees, where(u"Trees.OBJECTID = (SELECT min(ID) FROM vorn_ObjectClasses)")), 1) << lastError();
+}
+
 TEST_F(FolderEditTest, AttachmentsAreEditedWithTheirRows) {
   using namespace attached;
   const auto crops = attached::newTrees(workspace, Keys::ObjectIds, u"Crops");

@@ -22,8 +22,23 @@ SearchCursor::SearchCursor(Table& table, TableQuery query, std::vector<int64_t> 
   offerFeatures(table.schema()->shape >= 0);
 }
 
+// The rows are the stored ones. If an edit session has started since the search, it may have deleted some of them.
+bool SearchCursor::moveNext() {
+  while (walk_.next()) {
+    if (!precedesEdits_ || !table_->workspace().isEditingTables() || !walk_.query().findsRows()) [[likely]]
+      return true;
+    walk_.stay();  // looking the row up may end the walk's statement
+    Ref<IRow> row;
+    const HRESULT found = keepingErrorInfo([&] { return table_->getWholeRow(walk_.id(), row.out()); });
+    if (found != error::RowNotFound) check(found);
+    if (!walk_.next()) return false;
+    if (found != error::RowNotFound) return true;
+  }
+  return false;
+}
+
 Ref<IRow> SearchCursor::nextRow() {
-  if (!walk_.next()) {
+  if (!moveNext()) {
     current_ = nullptr;
     return nullptr;
   }

@@ -35,6 +35,7 @@ class SearchCursor final
   HRESULT PrepareToHandOn() noexcept override { return S_OK; }
 
  private:
+  bool moveNext();
   Ref<IRow> readRow();
   bool rowsEditThemselves() const noexcept { return edits_ == Edits::Notifying && hasKey_; }
   template <class Edit>
@@ -44,6 +45,7 @@ class SearchCursor final
   const bool hasKey_;
   const bool isRecycling_;
   const Edits edits_;
+  const bool precedesEdits_ = !table_->workspace().isEditingTables();
   RowWalk walk_;
   RowMaker rows_;
   Ref<IRow> current_;  // the row that UpdateRow and DeleteRow act on

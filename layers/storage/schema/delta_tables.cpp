@@ -50,6 +50,13 @@ std::vector<int32_t> classesWithDeltaTable(Connection& connection) {
   return ids;
 }
 
+std::vector<std::u16string> tablesWithDeltaTable(Connection& connection) {
+  std::vector<std::u16string> names;
+  Statement rows = connection.prepare("SELECT edited.Name FROM " + deltaTableJoin());
+  while (rows.step()) names.push_back(rows.text(0));
+  return names;
+}
+
 void dropLeftDeltaTable(Connection& connection, std::u16string_view tableName) {
   const std::u16string name = std::u16string(tableName) + kDeltaSuffix;
   // A dataset that is not a table may have this name too.

@@ -67,13 +67,14 @@ WKSEnvelope widenedForIndex(const WKSEnvelope& bounds) noexcept {
   return {low(bounds.XMin), low(bounds.YMin), high(bounds.XMax), high(bounds.YMax)};
 }
 
-WKSEnvelope extentOf(Connection& connection, const TableSchema& table) {
+WKSEnvelope extentOf(Connection& connection, const TableSchema& table, std::string_view condition) {
+  const std::string selected = condition.empty() ? std::string() : fmt::format(" AND ({})", condition);
   const std::string& shape = table.fields[table.shape].sqlName;
   if (table.id < 0) {  // there is no spatial index, as for a view
     Statement all =
         connection.prepare(fmt::format("SELECT min(vorn_bound({0}, 0)), min(vorn_bound({0}, 1)), "
-                                       "max(vorn_bound({0}, 2)), max(vorn_bound({0}, 3)) FROM {1}",
-                                       shape, table.sqlName));
+                                       "max(vorn_bound({0}, 2)), max(vorn_bound({0}, 3)) FROM {1} WHERE 1{2}",
+                                       shape, table.sqlName, selected));
     return all.step() && !all.isNull(0) ? WKSEnvelope{all.real(0), all.real(1), all.real(2), all.real(3)}
                                         : WKSEnvelope();
   }
@@ -82,8 +83,8 @@ WKSEnvelope extentOf(Connection& connection, const TableSchema& table) {
   for (int side = 0; side < 4; ++side) {
     Statement boxes = connection.prepare(
         fmt::format("SELECT {0}, vorn_bound({1}, {2}) FROM {3} CROSS JOIN {4} ON {4}.{5} = vorn$id "
-                    "WHERE vorn$id MATCH vorn_outermost({2})",
-                    kSideColumns[side], shape, side, spatialIndexName(table.id), table.sqlName, kRowId));
+                    "WHERE vorn$id MATCH vorn_outermost({2}){6}",
+                    kSideColumns[side], shape, side, spatialIndexName(table.id), table.sqlName, kRowId, selected));
     if (!boxes.step()) return {};
     double& extreme = sides[side] = boxes.real(1);
     // A box contains its shape, so the search can stop at the first box that is within the bound found so far.

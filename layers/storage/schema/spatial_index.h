@@ -22,8 +22,8 @@ void createSpatialIndex(Connection& connection, const TableSchema& table);
 WKSEnvelope widenedForIndex(const WKSEnvelope& bounds) noexcept;
 
 // Returns the exact bounds of all shapes, or an empty envelope if there are none. With a spatial index it reads
-// only the outermost shapes.
-WKSEnvelope extentOf(Connection& connection, const TableSchema& table);
+// only the outermost shapes. `condition` is SQL that selects rows; an empty one selects all.
+WKSEnvelope extentOf(Connection& connection, const TableSchema& table, std::string_view condition = {});
 
 // Returns SQL expressions for the sides of a box that contains all boxes of the index: XMin, YMin, XMax and YMax. They
 // are null if the index is empty.

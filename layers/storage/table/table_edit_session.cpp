@@ -1,7 +1,10 @@
 #include "storage/table/table_edit_session.h"
 
+#include <algorithm>
+
 #include <vorn/collections.h>
 
+#include "core/sql/sql.h"
 #include "core/tables/cursor_util.h"
 #include "core/tables/cursors.h"
 #include "storage/schema/delta_tables.h"
@@ -9,6 +12,21 @@
 
 namespace vorn::storage {
 namespace {
+
+// Returns the names in a clause with subqueries that can be those of the tables they read.
+std::vector<std::u16string> tablesOfSubqueries(std::u16string_view clause) {
+  std::vector<std::u16string> names;
+  bool hasSubquery = false;
+  SqlTokenizer tokens(clause);
+  for (SqlToken token = tokens.next(); token.kind != SqlToken::End;) {
+    const SqlToken next = tokens.next();
+    hasSubquery |= token.isWord(u"SELECT");
+    const bool isName = token.kind == SqlToken::Word || token.kind == SqlToken::QuotedName;
+    if (isName && !next.isSymbol(u'.')) names.push_back(withoutSqlQuotes(token.text));
+    token = next;
+  }
+  return hasSubquery ? names : std::vector<std::u16string>();
+}
 
 // The rows of an edited table with these ids, in this order.
 class EditedRowsCursor final : public Implements<EditedRowsCursor, ReadingCursor, When<FeatureCursor>> {
@@ -74,6 +92,18 @@ HRESULT TableEditSession::findEdits(Ref<ITable>& edits) noexcept {
   return attempt<ITable>([&] { edits = query<ITable>(table().workspace().findSession(table())); });
 }
 
+HRESULT TableEditSession::findEdits(IQueryFilter* filter, Ref<ITable>& edits) noexcept {
+  RETURN_IF_FAILED(findEdits(edits));
+  if (!filter || !table().workspace().isEditingTables()) return S_OK;
+  return attempt<ITable>([&] {
+    const std::vector<std::u16string> read = tablesOfSubqueries(ask(*filter, &IQueryFilter::get_WhereClause).view());
+    if (read.empty()) return;
+    for (const std::u16string& edited : tablesWithDeltaTable(connection()))
+      if (std::ranges::any_of(read, [&](const auto& name) { return FoldCaseEqual()(name, edited); }))
+        throw Failure(error::NotSupported, u"A subquery cannot see the pending edits of " + edited);
+  });
+}
+
 // --- Reading ---
 
 HRESULT TableEditSession::getWholeRow(int64_t oid, IRow** row) noexcept {
@@ -97,13 +127,13 @@ HRESULT TableEditSession::GetRows(VARIANT oids, VARIANT_BOOL recycling, ICursor*
 
 HRESULT TableEditSession::RowCount(IQueryFilter* filter, int64_t* count) noexcept {
   Ref<ITable> edits;
-  RETURN_IF_FAILED(findEdits(edits));
+  RETURN_IF_FAILED(findEdits(filter, edits));
   return edits ? edits->RowCount(filter, count) : TableRows::RowCount(filter, count);
 }
 
 HRESULT TableEditSession::Search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept {
   Ref<ITable> edits;
-  RETURN_IF_FAILED(findEdits(edits));
+  RETURN_IF_FAILED(findEdits(filter, edits));
   return edits ? edits->Search(filter, recycling, cursor) : TableRows::Search(filter, recycling, cursor);
 }
 

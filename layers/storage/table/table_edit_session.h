@@ -48,6 +48,8 @@ class TableEditSession : public TableEntry<TableEditSession, ITable, TableRows> 
  private:
   // Returns null while clients use the stored rows.
   HRESULT findEdits(Ref<ITable>& edits) noexcept;
+  // The same for a search. Refuses a clause whose subquery reads a table with pending edits.
+  HRESULT findEdits(IQueryFilter* filter, Ref<ITable>& edits) noexcept;
 };
 
 // The session's operations belong to the workspace, so only IWorkspaceEdit can start, stop or undo them.

@@ -1,8 +1,13 @@
 #include "storage/table/table_features.h"
 
+#include <fmt/format.h>
+
+#include <cmath>
+
 #include <vorn/geometry.h>
 
 #include "core/schema/field_lookup.h"
+#include "storage/schema/delta_tables.h"
 #include "storage/schema/spatial_index.h"
 #include "storage/table/table.h"
 
@@ -48,15 +53,23 @@ HRESULT TableGeoDataset::get_SpatialReference(ISpatialReference** reference) noe
 
 HRESULT TableGeoDataset::get_Extent(IEnvelope** extent) noexcept {
   return produce<IGeoDataset>(extent, [&] {
-    const WKSEnvelope bounds = extentOf(connection(), *table().currentSchema());
+    const Table::Schema stored = table().currentSchema();
+    WKSEnvelope bounds;
+    if (const Ref<Table> edits = table().openDeltaTable()) {
+      const Table::Schema records = edits->currentSchema();
+      bounds = extentOf(connection(), *stored,
+                        fmt::format("{0}.{1} NOT IN (SELECT {1} FROM {2})", stored->sqlName, kRowId, records->sqlName));
+      const std::string& isDeleted = records->fields.at(records->find(kDeltaIsDeleted)).sqlName;
+      const WKSEnvelope shown = extentOf(connection(), *records, fmt::format("{}.{} = 0", records->sqlName, isDeleted));
+      bounds = {std::fmin(bounds.XMin, shown.XMin), std::fmin(bounds.YMin, shown.YMin),  // these ignore NaN
+                std::fmax(bounds.XMax, shown.XMax), std::fmax(bounds.YMax, shown.YMax)};
+    } else {
+      bounds = extentOf(connection(), *stored);
+    }
     Ref<IEnvelope> envelope;
     check(create(CLSID_Envelope, envelope));
     check(envelope->putref_SpatialReference(schema()->reference.get()));
     if (!bounds.IsEmpty()) check(envelope->PutWKSCoords(&bounds));
-    // The bounds of deleted rows and former shapes count until the edits are saved.
-    if (const Ref<Table> edits = table().openDeltaTable())
-      check(
-          envelope->Union(ask(*query<IGeoDataset>(static_cast<ITable*>(edits.get())), &IGeoDataset::get_Extent).get()));
     return envelope;
   });
 }
