@@ -260,8 +260,7 @@ struct IWorkspaceEditState : Unused<IUnknown, 3, 4> {
 //   cursors of IClassRowWrite, views, query definitions and ExecuteSQL read and write the stored rows, which include
 //   the inserted ones, but no other edits.
 //   ORDER BY orders the rows without edits, and then the edited ones. GROUP BY and subqueries that read a table with
-//   pending edits fail with error::NotSupported. A cursor that was opened before the session leaves out the rows that
-//   the session has deleted, but returns the others as they are stored.
+//   pending edits fail with error::NotSupported.
 // - The fields of an edited row that were not edited keep the values that they had when the row was first edited.
 //   Saving keeps what others have changed in them meanwhile.
 // - An edit outside an operation cannot be undone. But undoing or redoing an operation replaces later values of the

@@ -22,36 +22,37 @@ SearchCursor::SearchCursor(Table& table, TableQuery query, std::vector<int64_t> 
   offerFeatures(table.schema()->shape >= 0);
 }
 
-// The rows are the stored ones. If an edit session has started since the search, it may have deleted some of them.
-bool SearchCursor::moveNext() {
-  while (walk_.next()) {
-    if (!precedesEdits_ || !table_->workspace().isEditingTables() || !walk_.query().findsRows()) [[likely]]
-      return true;
-    walk_.stay();  // looking the row up may end the walk's statement
-    Ref<IRow> row;
-    const HRESULT found = keepingErrorInfo([&] { return table_->getWholeRow(walk_.id(), row.out()); });
-    if (found != error::RowNotFound) check(found);
-    if (!walk_.next()) return false;
-    if (found != error::RowNotFound) return true;
-  }
-  return false;
+// The walk finds stored rows. If an edit session has started since the search, its own row takes their place; null if
+// it has deleted the row.
+Ref<IRow> SearchCursor::rowOfSession() {
+  walk_.stay();  // looking the row up may end the walk's statement
+  Ref<IRow> row;
+  const HRESULT found = keepingErrorInfo([&] { return table_->getWholeRow(walk_.id(), row.out()); });
+  if (found != error::RowNotFound) check(found);
+  walk_.next();
+  return row;
 }
 
 Ref<IRow> SearchCursor::nextRow() {
-  if (!moveNext()) {
-    current_ = nullptr;
-    return nullptr;
+  while (walk_.next()) {
+    if (precedesEdits_ && table_->workspace().isEditingTables() && walk_.query().findsRows()) [[unlikely]] {
+      current_ = rowOfSession();
+      if (!current_) continue;
+      if (!walk_.query().output() && !walk_.query().outputTimeOffset()) return current_;
+    }
+    // If memory runs out, the walk stays on this row so that the next call can return it.
+    try {
+      return readRow();
+    } catch (const std::bad_alloc&) {
+      walk_.stay();
+      throw;
+    } catch (const Failure& failure) {
+      if (failure.result == E_OUTOFMEMORY) walk_.stay();
+      throw;
+    }
   }
-  // If memory runs out, the walk stays on this row so that the next call can return it.
-  try {
-    return readRow();
-  } catch (const std::bad_alloc&) {
-    walk_.stay();
-    throw;
-  } catch (const Failure& failure) {
-    if (failure.result == E_OUTOFMEMORY) walk_.stay();
-    throw;
-  }
+  current_ = nullptr;
+  return nullptr;
 }
 
 inline Ref<IRow> SearchCursor::readRow() {

@@ -35,7 +35,7 @@ class SearchCursor final
   HRESULT PrepareToHandOn() noexcept override { return S_OK; }
 
  private:
-  bool moveNext();
+  Ref<IRow> rowOfSession();
   Ref<IRow> readRow();
   bool rowsEditThemselves() const noexcept { return edits_ == Edits::Notifying && hasKey_; }
   template <class Edit>
