@@ -70,8 +70,8 @@ struct IRow : IRowBuffer {
   // has stored is checked only when it changes.
   //
   // After an undo or a rollback, the row first reads its stored values again, except for those that were set since the
-  // last Store. If none were set, Store repeats this row object's changes, where the table has the values from before
-  // them again. A row whose insert was taken back fails with error::RowNotFound.
+  // last Store. If none were set, Store repeats the changes of this row object that were taken back. A row whose insert
+  // was taken back fails with error::RowNotFound.
   virtual HRESULT Store() noexcept = 0;
   // Deletes the row from its table at once, without Store. error::RowNotFound if it no longer exists.
   virtual HRESULT Delete() noexcept = 0;

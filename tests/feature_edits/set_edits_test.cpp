@@ -4,6 +4,7 @@
 #include <functional>
 
 #include "feature_edits/edited_classes.h"
+#include "support/full_disk.h"
 
 namespace vorn::stored {
 namespace {
@@ -122,6 +123,22 @@ TEST_F(SetEditsTest, AFailureInALaterClassIsReturnedAndEndsTheSetEdit) {
   }
 }
 
+TEST_F(SetEditsTest, AFailedCommitLeavesTheSetAndItsRowsUnchanged) {
+  const auto poles = features(u"Poles", vornGeometryPoint);
+  const Rows rows{place(poles, point(1, 1)), place(poles, point(2, 2))};
+  const auto set = setOf(rows);
+  const auto log = std::filesystem::file_size(folder.file() + "-wal");
+  for (const Edit& edit : edits()) {
+    {
+      const FullDisk full(log);
+      EXPECT_LT(edit.run(rows[0], set.get()), 0) << edit.name;
+    }
+    lastError();
+    EXPECT_EQ(ask(*set, &ISet::get_Count), 2) << edit.name;
+    EXPECT_EQ(pointsOf(shapeOf(rows[0])), (Points{{1, 1}})) << edit.name;
+  }
+}
+
 TEST_F(SetEditsTest, AnEditOperationTakesTheWholeEditBack) {
   const auto poles = features(u"Poles", vornGeometryPoint), wells = features(u"Wells", vornGeometryPoint);
   const Rows rows{place(poles, point(1, 1)), place(wells, point(1, 1))};
@@ -153,33 +170,6 @@ TEST_F(SetEditsTest, BadArgumentsChangeNothing) {
   EXPECT_FALSE(inTransaction());
   EXPECT_EQ(pointsOf(shapeOf(pole)), (Points{{1, 1}}));
   EXPECT_EQ(countAt(poles, {1, 1}), 1);
-}
-
-// A host's set that never removes a member.
-class KeepingSet final : public Implements<KeepingSet, ISet> {
- public:
-  static constexpr ClassInfo about{.name = u"KeepingSet"};
-  explicit KeepingSet(Ref<ISet> members) : members_(std::move(members)) {}
-  HRESULT Add(IUnknown* member) noexcept override { return members_->Add(member); }
-  HRESULT Remove(IUnknown*) noexcept override { return S_OK; }
-  HRESULT RemoveAll() noexcept override { return S_OK; }
-  HRESULT Find(IUnknown* member, VARIANT_BOOL* found) noexcept override { return members_->Find(member, found); }
-  HRESULT Next(IUnknown** member) noexcept override { return members_->Next(member); }
-  HRESULT Reset() noexcept override { return members_->Reset(); }
-  HRESULT get_Count(int32_t* count) noexcept override { return members_->get_Count(count); }
-
- private:
-  const Ref<ISet> members_;
-};
-
-TEST_F(SetEditsTest, ASetThatRemovesNothingIsRefused) {
-  const auto poles = features(u"Poles", vornGeometryPoint);
-  const Rows rows{place(poles, point(1, 1))};
-  for (const Edit& edit : edits()) {
-    EXPECT_EQ(edit.run(rows[0], make<KeepingSet, ISet>(setOf(rows)).get()), E_FAIL) << edit.name;
-    EXPECT_FALSE(inTransaction());
-    EXPECT_EQ(countAt(poles, {1, 1}), 1);
-  }
 }
 
 TEST_F(SetEditsTest, PartsFollowOnceWhicheverOfThemAreInTheSet) {

@@ -271,8 +271,6 @@ class HeldObjectsTest : public EditedClassesTest, public testing::WithParamInter
     const Variant code(textOf(item.code = pick(100)));
     check(row->put_Value(fieldIndexOf(*ask(*row, &IRow::get_Fields), u"Code"), &code));
     ASSERT_EQ(row->Store(), S_OK) << lastError();
-    for (Held& held : held_)
-      if (held.type == kLamp && held.id == id) held.stored.reset();  // newer than what the row object has stored
   }
   void step() {
     if (isEditing_ && pick(6)) return pick(5) < 3 ? operate() : undoOrRedo();

@@ -141,14 +141,17 @@ TEST_P(HeldRowsTest, AStoreRepeatsNothingThatOthersHaveReplaced) {
     check(row->Store());
   };
   startEditing();
-  operate([&] {
-    write(pole, u"old");
-    write(same, u"newer");
-  });
-  takeBack([&] { write(other, u"x"); });
-  operate([&] { EXPECT_EQ(pole->Store(), S_OK) << lastError(); });
+  for (const char16_t* newer : {u"newer", u"before"}) {
+    operate([&] {
+      write(pole, u"before");
+      write(pole, u"old");
+      write(same, newer);
+    });
+    takeBack([&] { write(other, u"x"); });
+    operate([&] { EXPECT_EQ(pole->Store(), S_OK) << lastError(); });
+    EXPECT_TRUE(equalValues(valueOf(getRow(poles, 1), kCode), Variant(newer)));
+  }
   save();
-  EXPECT_TRUE(equalValues(valueOf(getRow(poles, 1), kCode), Variant(u"newer")));
 }
 
 TEST_P(HeldRowsTest, PartsFollowFromTheStoredPlace) {

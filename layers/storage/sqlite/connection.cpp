@@ -478,11 +478,12 @@ void Connection::detectRollback(int cause) noexcept {
   }
   ++rollbacks_;
   countReversal();
+  takenBackWrites_.add(writesBeforeTransaction_, lastWrite());
 }
 
 // Rolls back, and records the rowid sequences so that restoreSequences can write them back. If the innermost change
 // cannot be rolled back by itself, the whole transaction is.
-void Connection::rollBack(Extent extent) noexcept {
+void Connection::rollBack(std::optional<int64_t> writesBeforeChange) noexcept {
   ++rollbacks_;
   countReversal();
   if (sqlite3_get_autocommit(database_)) return;
@@ -495,10 +496,12 @@ void Connection::rollBack(Extent extent) noexcept {
     wasMemoryShort_ |= result == SQLITE_NOMEM;
     return result == SQLITE_DONE;
   };
-  if (extent == Extent::Transaction || !succeeds(rollBackChange_) || !succeeds(releaseChange_)) {
+  if (!writesBeforeChange || !succeeds(rollBackChange_) || !succeeds(releaseChange_)) {
     isRollbackDue_ = !succeeds(rollBackAll_);
-    if (extent == Extent::Change && state_ == State::User) state_ = State::RolledBack;
+    if (writesBeforeChange && state_ == State::User) state_ = State::RolledBack;
+    writesBeforeChange = writesBeforeTransaction_;
   }
+  takenBackWrites_.add(*writesBeforeChange, lastWrite());
   ignoreFailure([&] {
     if (sequences != readSequences())
       sequencesToRestore_.insert(sequencesToRestore_.end(), sequences.begin(), sequences.end());
@@ -599,6 +602,7 @@ bool Connection::startTransaction() {
   parkReaders();
   wasMemoryShort_ = false;
   execute("BEGIN IMMEDIATE");
+  writesBeforeTransaction_ = lastWrite();
   state_ = State::User;
   return true;
 }
@@ -682,6 +686,7 @@ void Connection::beginWaiting() {
   waitingBoxes_.clear();
   execute("PRAGMA temp_store = MEMORY");
   execute("BEGIN IMMEDIATE");
+  writesBeforeTransaction_ = lastWrite();
 }
 
 // If this fails, the batch is lost, as after a failed commit.
@@ -722,7 +727,10 @@ bool Connection::wasLost(uint64_t batch) const noexcept {
 }
 
 Connection::Change::Change(Connection& connection, Purpose purpose)
-    : connection_(connection), nested_(connection.openChanges_ || connection.inTransaction()), purpose_(purpose) {
+    : connection_(connection),
+      nested_(connection.openChanges_ || connection.inTransaction()),
+      purpose_(purpose),
+      writesBefore_(connection.lastWrite()) {
   connection_.requireWritable(purpose);
   connection_.flush();
   connection_.parkReaders();
@@ -731,6 +739,7 @@ Connection::Change::Change(Connection& connection, Purpose purpose)
     connection_.setWaitsForDisk(purpose != Purpose::Provisional);
   }
   connection_.run(nested_ ? "SAVEPOINT change" : "BEGIN IMMEDIATE");
+  if (!nested_) connection_.writesBeforeTransaction_ = writesBefore_;
   ++connection_.openChanges_;
   connection_.openOperations_ += purpose_ == Purpose::EditOperation;
 }
@@ -751,7 +760,7 @@ void Connection::Change::rollBack() noexcept {
   if (!nested_)
     connection_.rollBack();
   else if (!sqlite3_get_autocommit(connection_.database_))
-    connection_.rollBack(Connection::Extent::Change);
+    connection_.rollBack(writesBefore_);
 }
 
 void Connection::Change::commit() {

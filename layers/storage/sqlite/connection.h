@@ -21,6 +21,7 @@
 #include "platform/failure.h"
 #include "storage/schema/waiting_boxes.h"
 #include "storage/sqlite/file.h"
+#include "storage/sqlite/taken_back_writes.h"
 
 namespace vorn::storage {
 
@@ -241,6 +242,7 @@ class Connection {
     Connection& connection_;
     const bool nested_;
     const Purpose purpose_;
+    const int64_t writesBefore_;
     bool open_ = true;
   };
 
@@ -258,6 +260,9 @@ class Connection {
   // From now on, nothing waits for the disk: the file is needed only while this process runs.
   void makeTemporary();
 
+  // The number of the latest change of a row.
+  int64_t lastWrite() const noexcept { return sqlite3_total_changes64(database_); }
+  TakenBackWrites& takenBackWrites() noexcept { return takenBackWrites_; }
   // Increases with every rollback. A cache of file contents compares it to detect that it is stale.
   uint64_t rollbacks() const noexcept { return rollbacks_; }
   // The number of rows written to a table. All code that writes a client's rows must add to it, as RowWriter does.
@@ -365,8 +370,8 @@ class Connection {
   void beginWaiting();
   void endLostBatch() noexcept;
   void commit();
-  enum class Extent : uint8_t { Transaction, Change };
-  void rollBack(Extent extent = Extent::Transaction) noexcept;
+  // Rolls back the whole transaction, or the innermost change, given the number of the last write before it.
+  void rollBack(std::optional<int64_t> writesBeforeChange = {}) noexcept;
   void detectRollback(int cause) noexcept;
   void finishRollback();
   void returnToCache(sqlite3_stmt* statement) noexcept;
@@ -385,6 +390,8 @@ class Connection {
   Foreign foreign_;
   State state_ = State::Idle;
   uint64_t rollbacks_ = 0;
+  int64_t writesBeforeTransaction_ = 0;  // the number of the last one
+  TakenBackWrites takenBackWrites_;
   uint64_t clientWrites_ = 0;
   std::unordered_map<std::u16string, uint64_t> rowWrites_;
   int64_t schemaVersion_ = 0;

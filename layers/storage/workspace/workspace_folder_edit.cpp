@@ -199,6 +199,7 @@ HRESULT WorkspaceFolderEdit::StartEditing() noexcept {
     connection().beforeWrite();  // throws if the workspace can only be read
     if (!lock_.acquire(connection().path(), kEditLock))
       throw Failure(error::LockRefused, u"Another user is editing the workspace.");
+    writesBeforeSession_ = connection().lastWrite();
     state_ = State::Editing;
     workspace().fire(&IWorkspaceEditEvents::OnStartEditing, VARIANT_TRUE);
   });
@@ -213,12 +214,15 @@ HRESULT WorkspaceFolderEdit::StopEditing(VARIANT_BOOL saveEdits) noexcept {
     // A session whose first edit was rolled back has no delta table, but still keeps others from editing its table.
     for (const auto& table : openEditedTables())
       if (std::ranges::find(tables, table) == tables.end()) tables.push_back(table);
+    const int64_t lastEdit = connection().lastWrite();
     std::optional<Cascade> cascade = take(saveEdits ? vornEditStepSave : vornEditStepDiscard, tables);
+    if (!saveEdits) connection().takenBackWrites().add(writesBeforeSession_, lastEdit);
     state_ = State::Closed;
     // Not clear(): a session may hold the last reference to its delta table, which looks for itself in tables_ when it
     // is destroyed.
     static_cast<void>(std::exchange(tables_, {}));
     operations_ = done_ = 0;
+    writesOfOperations_.clear();
     lock_.release();
     cascade->fireEvents();
     workspace().fire(&IWorkspaceEditEvents::OnStopEditing, saveEdits);
@@ -242,6 +246,7 @@ HRESULT WorkspaceFolderEdit::StartEditOperation() noexcept {
     require(State::Editing);
     for (const auto& table : openEditedTables()) check(findSession(*table)->StartEditOperation());
     firstInTransaction_ = std::min(firstInTransaction_, done_);
+    writesBeforeOperation_ = connection().lastWrite();
     hasUndoReport_ = false;
     state_ = State::InOperation;
     workspace().fire(&IWorkspaceEditEvents::OnStartEditOperation);
@@ -251,7 +256,9 @@ HRESULT WorkspaceFolderEdit::StartEditOperation() noexcept {
 HRESULT WorkspaceFolderEdit::StopEditOperation() noexcept {
   return attempt<IWorkspaceEdit>([&] {
     require(State::InOperation);
+    writesOfOperations_.resize(done_ + 1);
     for (const auto& table : openEditedTables()) check(findSession(*table)->StopEditOperation());
+    writesOfOperations_[done_] = {writesBeforeOperation_, connection().lastWrite()};
     operations_ = ++done_;
     state_ = State::Editing;
     workspace().fire(&IWorkspaceEditEvents::OnStopEditOperation);
@@ -261,7 +268,9 @@ HRESULT WorkspaceFolderEdit::StopEditOperation() noexcept {
 HRESULT WorkspaceFolderEdit::AbortEditOperation() noexcept {
   return attempt<IWorkspaceEdit>([&] {
     require(State::InOperation);
+    const int64_t lastEdit = connection().lastWrite();
     take(vornEditStepAbort, openEditedTables());
+    connection().takenBackWrites().add(writesBeforeOperation_, lastEdit);
     state_ = State::Editing;
     workspace().fire(&IWorkspaceEditEvents::OnAbortEditOperation);
   });
@@ -274,6 +283,11 @@ HRESULT WorkspaceFolderEdit::undoOrRedo(vornEditStep step, HRESULT (IWorkspaceEd
     const bool isUndo = step == vornEditStepUndo;
     if (done_ == (isUndo ? 0 : operations_)) return S_FALSE;
     take(step, openEditedTables());
+    const auto& [before, last] = writesOfOperations_[isUndo ? done_ - 1 : done_];
+    if (isUndo)
+      connection().takenBackWrites().add(before, last);
+    else
+      connection().takenBackWrites().remove(before, last);
     done_ += isUndo ? -1 : 1;
     workspace().fire(event);
     return S_OK;

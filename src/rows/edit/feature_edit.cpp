@@ -1,5 +1,7 @@
 #include "rows/edit/feature_edit.h"
 
+#include <optional>
+
 #include <vorn/collections.h>
 #include <vorn/geometry_editing.h>
 #include <vorn/row_owner.h>
@@ -8,6 +10,7 @@
 #include "core/workspace/atomic_change.h"
 #include "core/workspace/workspaces.h"
 #include "framework/cloning/cloning.h"
+#include "platform/or_throw.h"
 #include "rows/edit/edited_rows.h"
 #include "rows/feature/feature.h"
 #include "rows/split/row_change.h"
@@ -93,25 +96,30 @@ class SavedRows {
   std::vector<std::pair<Ref<IFeature>, SavedRow>> rows_;
 };
 
-// The members of a caller's set, which gets them back unless the edit succeeds.
-class SetMembers {
+// The set that an edit passes from class to class until it is empty. The caller's set loses its members only once the
+// edit has succeeded.
+class WorkingSet {
  public:
-  explicit SetMembers(ISet& set) : set_(set) {
-    check(set.Reset());
-    for (Ref<IUnknown> member; fetched(set.Next(member.out())) && member;) members_.push_back(std::move(member));
-  }
-  SetMembers(const SetMembers&) = delete;
-  ~SetMembers() {
-    for (const Ref<IUnknown>& member : members_) {
-      VARIANT_BOOL isPresent = VARIANT_FALSE;
-      if (succeeded(set_.Find(member.get(), &isPresent)) && !isPresent) static_cast<void>(set_.Add(member.get()));
+  explicit WorkingSet(ISet& given) : given_(given) {
+    check(given.Reset());
+    for (Ref<IUnknown> member; fetched(given.Next(member.out())) && member;) {
+      check(rows_->Add(member.get()));
+      members_.push_back(std::move(member));
     }
-    if (!members_.empty()) static_cast<void>(set_.Reset());
+    check(given.Reset());
   }
-  void onCommitted() noexcept { members_.clear(); }
+  ISet& rows() noexcept { return *rows_; }
+  void onCommitted() noexcept {
+    for (const Ref<IUnknown>& member : members_) {
+      VARIANT_BOOL isLeft = VARIANT_FALSE;
+      if (succeeded(rows_->Find(member.get(), &isLeft)) && !isLeft) static_cast<void>(given_.Remove(member.get()));
+    }
+    static_cast<void>(given_.Reset());
+  }
 
  private:
-  ISet& set_;
+  ISet& given_;
+  const Ref<ISet> rows_ = createOrThrow<ISet>(CLSID_Set);
   std::vector<Ref<IUnknown>> members_;
 };
 
@@ -172,8 +180,6 @@ HRESULT finishSetEdit(IRowImpl& row, VARIANT_BOOL end, HRESULT result) noexcept 
 Ref<ISet> FeatureEdit::extractRowsOfClass(ISet& rows) {
   const Ref<ITable>& owner = record().owner();
   check(rows.Reset());
-  const int32_t count = ask(rows, &ISet::get_Count);
-  bool hasOwn = false;
   Ref<ISet> found;
   check(create(CLSID_Set, found));
   for (Ref<IUnknown> member; fetched(rows.Next(member.out())) && member;) {
@@ -184,15 +190,12 @@ Ref<ISet> FeatureEdit::extractRowsOfClass(ISet& rows) {
       table = ask(*other, &IRow::get_Table);
     if (!table) throw Failure(E_FAIL, u"The set contains an object that is not a row of a table.");
     if (table != owner && !sameObject(table.get(), owner.get())) continue;
-    hasOwn = true;
     if (Feature* const row = implementationOfRow(member.get()))
       static_cast<void>(keepingErrorInfo([&] { return row->requireNotDeleted(); }));
     const auto setup = query<IRowSetup>(member);
     if (!setup || !ask(*setup, &IRowSetup::get_IsDeleted)) check(found->Add(member.get()));
     check(rows.Remove(member.get()));
   }
-  // The set is passed on until it is empty.
-  if (hasOwn && ask(rows, &ISet::get_Count) >= count) throw Failure(E_FAIL, u"The set does not remove its members.");
   check(rows.Reset());
   check(found->Reset());
   return found;
@@ -203,9 +206,9 @@ HRESULT FeatureEdit::DeleteRowSet(ISet* rows) noexcept {
   const auto table = query<ITableWrite>(record().owner());
   if (!table) return E_FAIL;
   return attempt<IRowEdit>([&] {
-    SetMembers members(*rows);
-    check(table->DeleteSet(extractRowsOfClass(*rows).get()));
-    members.onCommitted();
+    WorkingSet working(*rows);
+    check(table->DeleteSet(extractRowsOfClass(working.rows()).get()));
+    working.onCommitted();
   });
 }
 
@@ -225,22 +228,24 @@ HRESULT FeatureEdit::editSet(ISet* rows, const Edit& edit) noexcept {
   if (!rows) return E_POINTER;
   RETURN_IF_FAILED(edit.checkArguments());
   const Ref<IFeature> self(row());  // the set may hold the only other reference
+  SavedRows before;                 // restores the row objects after a rollback
+  std::optional<WorkingSet> working;
   VARIANT_BOOL started = VARIANT_FALSE;
-  const HRESULT result = attempt<typename Edit::Editor>([&] {
+  const HRESULT edited = attempt<typename Edit::Editor>([&] {
+    working.emplace(*rows);
     check(entry<RowStore>().BeginSetEdit(rows, &started));
-    const EditedRows edited(*rows);
-    SavedRows before;  // restored after the rollback
+    const EditedRows editedRows(*rows);
     AtomicChange change(workspaceOfTable(record().owner().get()).get());
-    SetMembers members(*rows);
-    const auto own = extractRowsOfClass(*rows);
+    const auto own = extractRowsOfClass(working->rows());
     changeShapes(*own, edit, ask(entry<IFeatureDraw>(), &IFeatureDraw::get_RedrawArea).get(), before);
     check(edit.write(record().owner().get(), own.get()));
-    check(passOnRemainingRows(rows, edit));
+    check(passOnRemainingRows(&working->rows(), edit));
     change.commit();
-    before.onCommitted();
-    members.onCommitted();
   });
-  return finishSetEdit(entry<RowStore>(), started, result);
+  RETURN_IF_FAILED(finishSetEdit(entry<RowStore>(), started, edited));  // this may be what commits
+  before.onCommitted();
+  working->onCommitted();
+  return S_OK;
 }
 
 HRESULT FeatureEdit::MoveRowSet(ISet* rows, IUnknown* vector) noexcept { return editSet(rows, SetMove{vector}); }

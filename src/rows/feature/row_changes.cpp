@@ -1,5 +1,7 @@
 #include "rows/feature/row_changes.h"
 
+#include <vorn/write_counts.h>
+
 #include "framework/cloning/cloning.h"
 #include "rows/feature/feature.h"
 
@@ -60,9 +62,22 @@ HRESULT RowChanges::get_OriginalShape(IGeometry** shape) noexcept {
   return *shape ? S_OK : S_FALSE;
 }
 
-bool RowChanges::wasTakenBack(int32_t index, const VARIANT& inTable) const {
-  const auto original = readOriginals_.find(index);
-  return original != readOriginals_.end() && equalValues(original->second, inTable);
+void RowChanges::onWritten(int64_t number) {
+  for (const auto& [index, original] : editOriginals_) {
+    const auto known = std::ranges::find(writes_, index, &Write::first);
+    if (known == writes_.end())
+      writes_.emplace_back(index, number);
+    else
+      known->second = number;
+  }
+}
+
+bool RowChanges::forgetTakenBack(int32_t index, ITableWriteHistory& history) noexcept {
+  const auto write = std::ranges::find(writes_, index, &Write::first);
+  VARIANT_BOOL was = VARIANT_FALSE;
+  if (write == writes_.end() || failed(history.WasTakenBack(write->second, &was)) || !was) return false;
+  writes_.erase(write);
+  return true;
 }
 
 void RowChanges::revertUnsaved() noexcept {

@@ -1,13 +1,17 @@
 // Tracks which values of a row have changed, and what they were before.
 #pragma once
 
+#include <algorithm>
 #include <map>
+#include <vector>
 
 #include <vorn/geometry.h>
 
 #include "rows/feature/feature_entry.h"
 
 namespace vorn {
+
+struct ITableWriteHistory;
 
 class RowChanges : public FeatureEntry<RowChanges, IRowChanges, IRowChangesImpl> {
  public:
@@ -32,34 +36,35 @@ class RowChanges : public FeatureEntry<RowChanges, IRowChanges, IRowChangesImpl>
   }
   bool hasUnsaved() const noexcept { return !editOriginals_.empty(); }
   bool isUnsaved(int32_t index) const noexcept { return editOriginals_.contains(index); }
-  // Whether this row object has changed and stored the field, and the table has the value from before that again.
-  bool wasTakenBack(int32_t index, const VARIANT& inTable) const;
   // For a field with an unsaved change, whose old value was taken back.
   void replaceOriginal(int32_t index, Variant&& value) noexcept { editOriginals_.at(index) = std::move(value); }
   // Gives the fields with unsaved changes their old values.
   void revertUnsaved() noexcept;
-  // False once an edit has computed stored values, such as one piece of a split. They must not be stored again without
-  // the rest of the edit.
-  bool isRepeatable() const noexcept { return isRepeatable_; }
-  void onComputed() noexcept { isRepeatable_ = false; }
+  // Forgets the write (see ITableWriteHistory) in which this row object last stored the field, if it was taken back.
+  // Returns whether it was. The values that an edit has computed don't count: one piece of a split must not be stored
+  // again without the others.
+  bool forgetTakenBack(int32_t index, ITableWriteHistory& history) noexcept;
+  void onWritten(int64_t number);  // call it before mergeOriginalValues
+  void onComputed() noexcept { writes_.clear(); }
   void forgetStored(int32_t index) noexcept { readOriginals_.erase(index); }
   void clearOriginalValues() noexcept {
     if (!editOriginals_.empty()) editOriginals_.clear();
     if (!readOriginals_.empty()) readOriginals_.clear();
-    isRepeatable_ = true;
+    if (!writes_.empty()) writes_.clear();
   }
 
   using Values = std::map<int32_t, Variant>;  // by field index
+  using Write = std::pair<int32_t, int64_t>;  // a field and a number
   // A copy of this entry's state, for a change that may be rolled back.
   struct Originals {
     Values edit, read;
-    bool isRepeatable;
+    std::vector<Write> writes;
   };
-  Originals originals() const { return {editOriginals_, readOriginals_, isRepeatable_}; }
+  Originals originals() const { return {editOriginals_, readOriginals_, writes_}; }
   void restoreOriginals(Originals saved) noexcept {
     editOriginals_ = std::move(saved.edit);
     readOriginals_ = std::move(saved.read);
-    isRepeatable_ = saved.isRepeatable;
+    writes_ = std::move(saved.writes);
   }
 
  private:
@@ -69,7 +74,7 @@ class RowChanges : public FeatureEntry<RowChanges, IRowChanges, IRowChangesImpl>
   // The value that a field was read with, for fields that changed before the last Store. An element is
   // never overwritten.
   Values readOriginals_;
-  bool isRepeatable_ = true;
+  std::vector<Write> writes_;
 };
 
 // Also tracks changes that a caller makes to the shape in place, which bypass RowChanges.

@@ -3,6 +3,7 @@
 #include <vorn/collections.h>
 #include <vorn/row_owner.h>
 #include <vorn/workspace.h>
+#include <vorn/write_counts.h>
 
 #include "core/errors.h"
 #include "core/schema/field_lookup.h"
@@ -116,6 +117,9 @@ HRESULT RowStore::WriteToTable() noexcept {
 
 HRESULT RowStore::OnStored() noexcept {
   record().setNew(false);
+  // Without memory, a later Store does not repeat this one.
+  if (const auto history = query<ITableWriteHistory>(record().owner()))
+    static_cast<void>(guard([&] { entry<RowChanges>().onWritten(ask(*history, &ITableWriteHistory::get_LastWrite)); }));
   entry<RowChanges>().mergeOriginalValues();
   if (IGeometry* held = entry<FeatureShape>().peekShape()) {
     static_cast<void>(entry<ShapeChanges>().cacheExtent(held));
@@ -154,10 +158,12 @@ void RowStore::readAgain(Purpose purpose) {
   const int32_t shapeField = entry<FeatureShape>().fieldIndex();
   VARIANT_BOOL hasNewShape = VARIANT_FALSE;  // also if it was changed in place
   if (shapeField >= 0) check(entry<ShapeChanges>().get_HasShapeChanged(&hasNewShape));
-  const bool repeats = purpose == Purpose::Store && changes.isRepeatable() && !hasNewShape && !changes.hasUnsaved();
+  const auto history = query<ITableWriteHistory>(record.owner());
+  const bool repeats = purpose == Purpose::Store && !hasNewShape && !changes.hasUnsaved();
   for (int32_t index = 0; index < record.fieldCount(); ++index) {
     RowValueSlot* slot = record.slotOf(index);
     if (!slot || slot == record.oidSlot()) continue;
+    const bool wasTakenBack = history && changes.forgetTakenBack(index, *history);
     const bool isUnsaved = changes.isUnsaved(index);
     if (!isUnsaved && index == shapeField && hasNewShape) continue;  // changed in place
     const int32_t field = fields == record.fields()
@@ -171,7 +177,7 @@ void RowStore::readAgain(Purpose purpose) {
       continue;
     }
     if (equalValues(value, slot->value)) continue;
-    if (repeats && changes.wasTakenBack(index, value)) {
+    if (repeats && wasTakenBack) {
       *changes.markChanged(index) = std::move(value);
       slot->changed = 1;
       continue;
