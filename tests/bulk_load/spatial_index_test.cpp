@@ -186,5 +186,39 @@ TEST_F(SpatialIndexTest, ShapesThatATriggerCopiesAreIndexed) {
   for (const char* name : {"Plots", "Copies"}) expectSound(name, 100);
 }
 
+TEST_F(SpatialIndexTest, ShapesThatATriggerOfAnotherTableChangesAreIndexed) {
+  const auto plots = newPlots(u"Plots"), copies = newPlots(u"Copies");
+  runAsOtherTool(folder.file(),
+                 "CREATE TRIGGER moving AFTER INSERT ON Copies BEGIN UPDATE Plots SET Shape = NEW.Shape; END");
+  const auto toPlots = openInsert(plots), toCopies = openInsert(copies);
+  for (int i = 0; i < 20; ++i)
+    for (const auto& [cursor, table] : {std::pair(toPlots, plots), std::pair(toCopies, copies)})
+      ASSERT_EQ(cursor->InsertRow(newBuffer(table, {{}, polygon(square(i * 10, 0, 1))}).get(), nullptr), S_OK)
+          << lastError();
+  ASSERT_EQ(toCopies->Flush(), S_OK) << lastError();
+  for (const char* name : {"Plots", "Copies"}) expectSound(name, 20);
+  EXPECT_EQ(seenByOthers("Plots", {190, 0, 191, 1}).size(), 20u);
+}
+
+// The subquery opens its table anew for each row.
+TEST_F(SpatialIndexTest, AnOpenSearchGoesOnWhenALoadEnds) {
+  const auto plots = newPlots(u"Plots"), owners = newNumbers(workspace, u"Owners");
+  for (int i = 0; i < 10; ++i) insert(owners, {{}, i});
+  for (const bool isFlushed : {false, true}) {
+    const auto loading = openInsert(plots);
+    ASSERT_EQ(loading->InsertRow(newBuffer(plots, {{}, polygon(square(1, 1, 5))}).get(), nullptr), S_OK);
+    const auto reading =
+        search(owners, where(u"EXISTS (SELECT 1 FROM Owners AS other WHERE other.Number = Owners.Number)"));
+    ASSERT_TRUE(next(reading));
+    if (isFlushed) {
+      EXPECT_EQ(loading->Flush(), S_OK) << lastError();
+    } else {
+      EXPECT_EQ(searched(plots, {0, 0, 9, 9}).size(), 1u);
+    }
+    EXPECT_EQ(oidsOf(reading).size(), 9u) << lastError();
+    ASSERT_EQ(plots->DeleteSearchedRows(nullptr), S_OK) << lastError();
+  }
+}
+
 }  // namespace
 }  // namespace vorn::stored

@@ -140,7 +140,7 @@ WaitingBoxes::FilledClass& WaitingBoxes::prepareFor(const TableSchema& table) {
   }
   if (filled == classes_.end()) {
     std::string index = spatialIndexName(table.id);
-    const bool isCollecting = canCollect(table, index);
+    const bool isCollecting = canCollect(index);
     filled = classes_.insert(classes_.end(), {table.id, std::move(index), isCollecting, {}});
   }
   std::vector<Box>& boxes = filled->boxes;
@@ -148,15 +148,15 @@ WaitingBoxes::FilledClass& WaitingBoxes::prepareFor(const TableSchema& table) {
   return *filled;
 }
 
-// Other programs may have created triggers that write further shapes or read the index, and views of the index, whose
-// readers need not name it.
-bool WaitingBoxes::canCollect(const TableSchema& table, const std::string& index) {
-  return !hasEntries(index) &&
+// Other programs may have created triggers, which can write the shapes of any class or read its index, and views of the
+// index, whose readers need not name it.
+bool WaitingBoxes::canCollect(const std::string& index) {
+  return !connection_.prepare(fmt::format("SELECT 1 FROM {} LIMIT 1", index)).number() &&
          !connection_
               .prepare(
-                  "SELECT 1 FROM sqlite_schema WHERE (type = 'trigger' AND tbl_name = ? COLLATE NOCASE AND "
-                  "name NOT LIKE 'vorn\\_%' ESCAPE '\\') OR (type = 'view' AND sql LIKE '%' || ? || '%')",
-                  table.name, index)
+                  "SELECT 1 FROM sqlite_schema WHERE (type = 'trigger' AND name NOT LIKE 'vorn\\_%' ESCAPE '\\') OR "
+                  "(type = 'view' AND sql LIKE '%' || ? || '%')",
+                  index)
               .number();
 }
 
@@ -184,26 +184,8 @@ void WaitingBoxes::write() {
   const auto protect = [](sqlite3* database) { sqlite3_db_config(database, SQLITE_DBCONFIG_DEFENSIVE, 1, nullptr); };
   const std::unique_ptr<sqlite3, decltype(protect)> unprotected(connection_.get(), protect);
   sqlite3_db_config(connection_.get(), SQLITE_DBCONFIG_DEFENSIVE, 0, nullptr);
-  for (FilledClass& filled : written) {
-    if (filled.boxes.empty()) continue;
-    if (hasEntries(filled.index))  // another program's trigger has copied shapes to this class
-      add(filled);
-    else
-      IndexWriter(connection_, filled.index).write(std::move(filled.boxes));
-  }
-}
-
-bool WaitingBoxes::hasEntries(const std::string& index) {
-  return connection_.prepare(fmt::format("SELECT 1 FROM {} LIMIT 1", index)).number();
-}
-
-void WaitingBoxes::add(const FilledClass& filled) {
-  Statement insert = connection_.prepare(fmt::format("INSERT INTO {} VALUES (?, ?, ?, ?, ?)", filled.index));
-  for (const Box& box : filled.boxes) {
-    insert.bind(1, box.id);
-    for (int side = 0; side < 4; ++side) insert.bind(side + 2, double{box.sides[side]});
-    insert.run();
-  }
+  for (FilledClass& filled : written)
+    if (!filled.boxes.empty()) IndexWriter(connection_, filled.index).write(std::move(filled.boxes));
 }
 
 }  // namespace vorn::storage

@@ -49,6 +49,7 @@ class WaitingBoxes {
 
   // Whether boxes wait that a statement with this SQL may need.
   bool areNeededBy(std::string_view sql) const noexcept;
+  // Park the readers first: a statement that is running fails afterwards as soon as it opens another table.
   void write();
   // Call when a batch begins.
   void clear() noexcept { classes_.clear(); }
@@ -70,9 +71,7 @@ class WaitingBoxes {
 
   // Also allocates the memory for the next box, because a row that was inserted must not lack its box.
   FilledClass& prepareFor(const TableSchema& table);
-  bool canCollect(const TableSchema& table, const std::string& index);
-  bool hasEntries(const std::string& index);
-  void add(const FilledClass& filled);  // one by one
+  bool canCollect(const std::string& index);
 
   Connection& connection_;
   std::vector<FilledClass> classes_;  // all that the batch has inserted into

@@ -691,6 +691,7 @@ void Connection::beginWaiting() {
 
 // If this fails, the batch is lost, as after a failed commit.
 void Connection::writeWaitingBoxes() {
+  parkReaders();
   try {
     waitingBoxes_.write();
   } catch (...) {
