@@ -201,8 +201,9 @@ enum vornSearchOrder : int32_t { vornSearchOrderSpatial = 0, vornSearchOrderAttr
 // ignores its geometry until put_SpatialRel is called.
 //
 // A geometry of another system is projected to that of the class, and cut at the edge of its map. So it does not find
-// what a geographic class stores at longitudes beyond 180 degrees. In a projected class, a point exactly on the edge of
-// the map touches a filter around it, rather than being within it.
+// what the class stores beyond that edge, such as a longitude beyond 180 degrees, or an x beyond 20,037,509 metres in
+// Web Mercator. In a projected class, a point exactly on the edge of the map touches a filter around it, rather than
+// being within it.
 struct ISpatialFilter : IQueryFilter {
   static constexpr Guid iid{"FDFEBD94-ED75-11D0-9A95-080009EC734B"};
   virtual HRESULT get_SearchOrder(vornSearchOrder* order) noexcept = 0;

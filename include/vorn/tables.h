@@ -26,10 +26,11 @@ struct IWorkspace;
 // deletes, and Insert one that only inserts. The methods of the other kinds return
 // error::CursorOperationNotSupported.
 //
-// The table may be written while a cursor is open: rows that were deleted meanwhile are skipped. If the table is
-// dropped or renamed, or loses a field that the cursor uses, the cursor fails with error::CursorInvalidated.
-// The same holds for the changes of other clients, but a cursor may not notice them before the workspace is used for
-// something else.
+// The table may be written while a cursor is open. Rows that were deleted meanwhile are skipped, and the others have
+// their current values. But the cursor may have chosen its rows before, so a changed row may no longer match the filter
+// or follow the order, and rows that match only now may be missing. If the table is dropped or renamed, or loses a
+// field that the cursor uses, the cursor fails with error::CursorInvalidated. The same holds for the changes of other
+// clients, but a cursor may not notice them before the workspace is used for something else.
 //
 // Release a cursor that is not read to its end. Until then, everything that any process writes to the workspace stays
 // in its log, the -wal file, which grows without a limit and becomes slower to read.
