@@ -12,7 +12,7 @@
 namespace vorn {
 
 bool sqlSucceeded(int result) {
-  // Only a collation without memory interrupts statements.
+  // A collation that runs out of memory interrupts the statement.
   if (result == SQLITE_NOMEM || result == SQLITE_INTERRUPT) throw std::bad_alloc();
   return result == SQLITE_OK || result == SQLITE_ROW || result == SQLITE_DONE;
 }

@@ -4,6 +4,7 @@
 
 #include <vorn/ref.h>
 
+#include "core/sql/virtual_table.h"
 #include "platform/failure.h"
 
 namespace vorn::storage {
@@ -22,111 +23,90 @@ struct Cursor : sqlite3_vtab_cursor {
 };
 Cursor& of(sqlite3_vtab_cursor* cursor) { return *static_cast<Cursor*>(cursor); }
 
-int connect(sqlite3* database, void*, int, const char* const*, sqlite3_vtab** table, char**) {
-  constexpr char kColumns[] = "CREATE TABLE x(vorn$id INTEGER, vorn$source HIDDEN, vorn$size HIDDEN)";
-  if (const int result = sqlite3_declare_vtab(database, kColumns)) return result;
-  if (const int result = sqlite3_vtab_config(database, SQLITE_VTAB_DIRECTONLY)) return result;
-  *table = new (std::nothrow) sqlite3_vtab{};
-  return *table ? SQLITE_OK : SQLITE_NOMEM;
-}
-int disconnect(sqlite3_vtab* table) {
-  delete table;
-  return SQLITE_OK;
-}
-
-int plan(sqlite3_vtab*, sqlite3_index_info* info) {
-  int id = -1, source = -1, size = -1;
-  for (int i = 0; i < info->nConstraint; ++i) {
-    const auto& constraint = info->aConstraint[i];
-    if (constraint.op != SQLITE_INDEX_CONSTRAINT_EQ || constraint.iColumn < kId) continue;
-    if (constraint.iColumn != kId && !constraint.usable) return SQLITE_CONSTRAINT;
-    if (constraint.usable) (constraint.iColumn == kId ? id : constraint.iColumn == kSource ? source : size) = i;
+struct Functions {
+  static int connect(sqlite3* database, void*, int, const char* const*, sqlite3_vtab** table, char**) {
+    constexpr char kColumns[] = "CREATE TABLE x(vorn$id INTEGER, vorn$source HIDDEN, vorn$size HIDDEN)";
+    if (const int result = sqlite3_declare_vtab(database, kColumns)) return result;
+    if (const int result = sqlite3_vtab_config(database, SQLITE_VTAB_DIRECTONLY)) return result;
+    *table = new (std::nothrow) sqlite3_vtab{};
+    return *table ? SQLITE_OK : SQLITE_NOMEM;
   }
-  info->estimatedCost = 100;
-  info->estimatedRows = 100;
-  if (source < 0) return SQLITE_OK;
-  info->aConstraintUsage[source] = {.argvIndex = 1, .omit = 1};
-  info->idxNum = kList;
-  if (size < 0) return SQLITE_OK;
-  info->aConstraintUsage[size] = {.argvIndex = 2, .omit = 1};
-  if (id >= 0) {
-    info->aConstraintUsage[id] = {.argvIndex = 3, .omit = 0};  // SQLite compares again, since a value may be no integer
-    info->idxNum = kLookup;
-    info->idxFlags = SQLITE_INDEX_SCAN_UNIQUE;
-    info->estimatedCost = info->estimatedRows = 1;
+
+  static int plan(sqlite3_vtab*, sqlite3_index_info* info) {
+    int id = -1, source = -1, size = -1;
+    for (int i = 0; i < info->nConstraint; ++i) {
+      const auto& constraint = info->aConstraint[i];
+      if (constraint.op != SQLITE_INDEX_CONSTRAINT_EQ || constraint.iColumn < kId) continue;
+      if (constraint.iColumn != kId && !constraint.usable) return SQLITE_CONSTRAINT;
+      if (constraint.usable) (constraint.iColumn == kId ? id : constraint.iColumn == kSource ? source : size) = i;
+    }
+    info->estimatedCost = 100;
+    info->estimatedRows = 100;
+    if (source < 0) return SQLITE_OK;
+    info->aConstraintUsage[source] = {.argvIndex = 1, .omit = 1};
+    info->idxNum = kList;
+    if (size < 0) return SQLITE_OK;
+    info->aConstraintUsage[size] = {.argvIndex = 2, .omit = 1};
+    if (id >= 0) {
+      info->aConstraintUsage[id] = {.argvIndex = 3,
+                                    .omit = 0};  // SQLite compares again, since a value may be no integer
+      info->idxNum = kLookup;
+      info->idxFlags = SQLITE_INDEX_SCAN_UNIQUE;
+      info->estimatedCost = info->estimatedRows = 1;
+      return SQLITE_OK;
+    }
+    info->idxNum = kWholeSet;
+    if (sqlite3_value* count = nullptr; sqlite3_vtab_rhs_value(info, size, &count) == SQLITE_OK)
+      info->estimatedRows = sqlite3_value_int64(count);
+    // Fetching the row of an id takes several times as long as moving to the next row of a table.
+    info->estimatedCost = 4.0 * static_cast<double>(info->estimatedRows);
     return SQLITE_OK;
   }
-  info->idxNum = kWholeSet;
-  if (sqlite3_value* count = nullptr; sqlite3_vtab_rhs_value(info, size, &count) == SQLITE_OK)
-    info->estimatedRows = sqlite3_value_int64(count);
-  // Fetching the row of an id takes several times as long as moving to the next row of a table.
-  info->estimatedCost = 4.0 * static_cast<double>(info->estimatedRows);
-  return SQLITE_OK;
-}
 
-int open(sqlite3_vtab*, sqlite3_vtab_cursor** cursor) {
-  *cursor = new (std::nothrow) Cursor();
-  return *cursor ? SQLITE_OK : SQLITE_NOMEM;
-}
-int close(sqlite3_vtab_cursor* cursor) {
-  delete &of(cursor);
-  return SQLITE_OK;
-}
-
-int showId(Cursor& cursor, HRESULT result, bool isFound) {
-  cursor.ids = isFound ? IdList(&cursor.id, 1) : IdList();
-  cursor.at = 0;
-  return succeeded(result) ? SQLITE_OK : result == E_OUTOFMEMORY ? SQLITE_NOMEM : SQLITE_MISMATCH;
-}
-int next(sqlite3_vtab_cursor* cursor) {
-  Cursor& ids = of(cursor);
-  if (!ids.following) return ++ids.at, SQLITE_OK;
-  const HRESULT result = ids.following->Next(&ids.id);
-  return showId(ids, result, result == S_OK);
-}
-int start(sqlite3_vtab_cursor* cursor, int plan, const char*, int, sqlite3_value** arguments) {
-  // A client's SQL can call the function but cannot bind a pointer, so it gets no ids.
-  Cursor& ids = of(cursor);
-  ids.ids = {};
-  ids.at = 0;
-  ids.following = nullptr;
-  if (plan == kNothing) return SQLITE_OK;
-  if (plan == kList) {
-    const void* list = sqlite3_value_pointer(arguments[0], kListPointer);
-    if (list) ids.ids = *static_cast<const IdList*>(list);
+  static int showId(Cursor& cursor, HRESULT result, bool isFound) {
+    cursor.ids = isFound ? IdList(&cursor.id, 1) : IdList();
+    cursor.at = 0;
+    return succeeded(result) ? SQLITE_OK : result == E_OUTOFMEMORY ? SQLITE_NOMEM : SQLITE_MISMATCH;
+  }
+  static int next(sqlite3_vtab_cursor* cursor) {
+    Cursor& ids = of(cursor);
+    if (!ids.following) return ++ids.at, SQLITE_OK;
+    const HRESULT result = ids.following->Next(&ids.id);
+    return showId(ids, result, result == S_OK);
+  }
+  static int start(sqlite3_vtab_cursor* cursor, int plan, const char*, int, sqlite3_value** arguments) {
+    // A client's SQL can call the function but cannot bind a pointer, so it gets no ids.
+    Cursor& ids = of(cursor);
+    ids.ids = {};
+    ids.at = 0;
+    ids.following = nullptr;
+    if (plan == kNothing) return SQLITE_OK;
+    if (plan == kList) {
+      const void* list = sqlite3_value_pointer(arguments[0], kListPointer);
+      if (list) ids.ids = *static_cast<const IdList*>(list);
+      return SQLITE_OK;
+    }
+    auto* const set = static_cast<IFIDSet*>(sqlite3_value_pointer(arguments[0], kSetPointer));
+    if (!set) return SQLITE_OK;
+    if (plan == kLookup) {
+      ids.id = sqlite3_value_int64(arguments[2]);
+      VARIANT_BOOL isFound = VARIANT_FALSE;
+      const HRESULT result = set->Find(ids.id, &isFound);
+      return showId(ids, result, isFound != VARIANT_FALSE);
+    }
+    const HRESULT result = set->get_IDs(ids.following.out());
+    return ids.following ? next(cursor) : showId(ids, result, false);
+  }
+  static int atEnd(sqlite3_vtab_cursor* cursor) { return of(cursor).at >= of(cursor).ids.size(); }
+  static int column(sqlite3_vtab_cursor* cursor, sqlite3_context* context, int column) {
+    if (column == kId) sqlite3_result_int64(context, of(cursor).ids[of(cursor).at]);
     return SQLITE_OK;
   }
-  auto* const set = static_cast<IFIDSet*>(sqlite3_value_pointer(arguments[0], kSetPointer));
-  if (!set) return SQLITE_OK;
-  if (plan == kLookup) {
-    ids.id = sqlite3_value_int64(arguments[2]);
-    VARIANT_BOOL isFound = VARIANT_FALSE;
-    const HRESULT result = set->Find(ids.id, &isFound);
-    return showId(ids, result, isFound != VARIANT_FALSE);
+  static int rowId(sqlite3_vtab_cursor* cursor, sqlite3_int64* id) {
+    *id = static_cast<sqlite3_int64>(of(cursor).at);
+    return SQLITE_OK;
   }
-  const HRESULT result = set->get_IDs(ids.following.out());
-  return ids.following ? next(cursor) : showId(ids, result, false);
-}
-int atEnd(sqlite3_vtab_cursor* cursor) { return of(cursor).at >= of(cursor).ids.size(); }
-int column(sqlite3_vtab_cursor* cursor, sqlite3_context* context, int column) {
-  if (column == kId) sqlite3_result_int64(context, of(cursor).ids[of(cursor).at]);
-  return SQLITE_OK;
-}
-int rowId(sqlite3_vtab_cursor* cursor, sqlite3_int64* id) {
-  *id = static_cast<sqlite3_int64>(of(cursor).at);
-  return SQLITE_OK;
-}
-
-constexpr sqlite3_module kModule{.xConnect = connect,
-                                 .xBestIndex = plan,
-                                 .xDisconnect = disconnect,
-                                 .xOpen = open,
-                                 .xClose = close,
-                                 .xFilter = start,
-                                 .xNext = next,
-                                 .xEof = atEnd,
-                                 .xColumn = column,
-                                 .xRowid = rowId};
+};
 
 }  // namespace
 
@@ -136,7 +116,9 @@ void bindIds(Statement& statement, int parameter, const IdList& ids) {
 void bindIds(Statement& statement, int parameter, IFIDSet& ids) { statement.bindPointer(parameter, &ids, kSetPointer); }
 
 void registerIdLists(sqlite3* database) {
-  if (sqlite3_create_module_v2(database, "vorn_ids", &kModule, nullptr, nullptr)) throw std::bad_alloc();
+  if (sqlite3_create_module_v2(database, "vorn_ids", &kReadOnlyModule<Functions, sqlite3_vtab, Cursor>, nullptr,
+                               nullptr))
+    throw std::bad_alloc();
 }
 
 }  // namespace vorn::storage

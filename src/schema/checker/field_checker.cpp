@@ -46,8 +46,7 @@ HRESULT FieldChecker::putref_RuleSource(ISqlKeywordDictionary* dictionary) noexc
       check(characters->get_InvalidCharacters(invalid.out()));
       check(characters->get_InvalidStartingCharacters(invalidAtStart.out()));
     }
-    tableSet_ = {invalid.str(), invalidAtStart.str()};
-    fieldSet_ = tableSet_;
+    ruleSet_ = {invalid.str(), invalidAtStart.str()};
     dictionary_ = dictionary;
   });
 }
@@ -79,8 +78,7 @@ HRESULT FieldChecker::putref_ValidateWorkspace(IWorkspace* workspace) noexcept {
       check(characters->get_InvalidCharacters(invalid.out()));
       check(characters->get_InvalidStartingCharacters(invalidAtStart.out()));
     }
-    tableSet_ = {invalid.str(), invalidAtStart.str()};
-    fieldSet_ = tableSet_;
+    ruleSet_ = {invalid.str(), invalidAtStart.str()};
     rejectsQuotes_ = true;
     readQuote(*syntax, vornSQLOpeningQuote, openingQuote_);
     readQuote(*syntax, vornSQLClosingQuote, closingQuote_);

@@ -83,7 +83,7 @@ class FieldChecker final : public Implements<FieldChecker, IFieldChecker, IField
   uint32_t evaluateTableName(const std::u16string& name) const;
 
   bool isKeyword(std::u16string_view name) const;
-  bool isBad(int32_t codePoint, bool atStart, vornNameKind kind) const noexcept;
+  bool isBad(int32_t codePoint, bool atStart) const noexcept;
   bool hasBadCharacter(std::u16string_view name, vornNameKind kind) const noexcept;
   bool isDelimited(std::u16string_view name) const noexcept;
   bool hasStrayQuote(std::u16string_view name, vornNameKind kind) const noexcept;
@@ -107,7 +107,7 @@ class FieldChecker final : public Implements<FieldChecker, IFieldChecker, IField
   Ref<ISqlKeywordDictionary> dictionary_;
   Ref<IWorkspace> workspace_, inputWorkspace_;
   Ref<IWorkspaceNameRules> nameRules_;
-  CharacterSet tableSet_, fieldSet_, customSet_;
+  CharacterSet ruleSet_, customSet_;
   bool usesCustomSet_ = false;
   char16_t openingQuote_ = u'"', closingQuote_ = u'"';
   bool rejectsQuotes_ = false;

@@ -67,10 +67,10 @@ bool FieldChecker::isKeyword(std::u16string_view name) const {
 }
 
 // An unpaired surrogate is not a letter, so it needs no test of its own.
-bool FieldChecker::isBad(int32_t codePoint, bool atStart, vornNameKind kind) const noexcept {
+bool FieldChecker::isBad(int32_t codePoint, bool atStart) const noexcept {
   const bool isMark = !atStart && u_charType(codePoint) == U_NON_SPACING_MARK;
   if (!u_isalnum(codePoint) && !isAsciiPunctuation(codePoint) && !isMark) return true;
-  const CharacterSet& set = usesCustomSet_ ? customSet_ : kind == vornFieldNameKind ? fieldSet_ : tableSet_;
+  const CharacterSet& set = usesCustomSet_ ? customSet_ : ruleSet_;
   const std::u16string& invalid = atStart ? set.invalidAtStart : set.invalid;
   return codePoint <= 0xFFFF && invalid.find(static_cast<char16_t>(codePoint)) != invalid.npos;
 }
@@ -80,7 +80,7 @@ bool FieldChecker::hasBadCharacter(std::u16string_view name, vornNameKind kind) 
     const bool atStart = i == 0;
     int32_t codePoint = 0;
     U16_NEXT(name.data(), i, name.size(), codePoint);
-    if (isBad(codePoint, atStart, kind)) return true;
+    if (isBad(codePoint, atStart)) return true;
   }
   return hasStrayQuote(name, kind);
 }
@@ -205,14 +205,14 @@ void FieldChecker::replaceBadCharacters(std::u16string& name, vornNameKind kind)
   size_t next = 0;
   int32_t codePoint = 0;
   if (!text.empty()) U16_NEXT(text.data(), next, text.size(), codePoint);
-  if (text.empty() || isBad(codePoint, true, kind)) text.insert(0, prefix);
+  if (text.empty() || isBad(codePoint, true)) text.insert(0, prefix);
   if (hasStrayQuote(text, kind))
     std::ranges::replace_if(
         text, [this](char16_t c) { return c == openingQuote_ || c == closingQuote_; }, u'_');
   name.clear();
   for (size_t start = next = 0; start < text.size(); start = next) {
     U16_NEXT(text.data(), next, text.size(), codePoint);
-    if (isBad(codePoint, false, kind))
+    if (isBad(codePoint, false))
       name += u'_';
     else
       name.append(text, start, next - start);
