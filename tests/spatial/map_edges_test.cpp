@@ -131,6 +131,31 @@ TEST(MapEdgesTest, APointOnTheDateLineOrAPoleIsWithinAFilterAroundIt) {
   }
 }
 
+TEST(MapEdgesTest, AFilterAroundTheDateLineIsComparedWithLinesOnItAndWithAreasThatEndThere) {
+  const SearchedClass borders(kWgs84, {line({{180, -30}, {180, -17}}), line({{-180, -30}, {-180, -17}}),
+                                       line({{180, -30}, {180, -25}}), line({{180, -17.1}, {180, -17}})});
+  const SearchedClass zones(kWgs84, {polygon({{-180, -30}, {-180, 0}, {180, 0}, {180, -30}}),
+                                     polygon({{170, -30}, {170, 0}, {180, 0}, {180, -30}})});
+  const double west = 3240 * kKilometre, east = 3440 * kKilometre, south = -2000 * kKilometre;
+  const auto window =
+      in(3832, polygon({{west, south}, {west, south + 2e5}, {east, south + 2e5}, {east, south}}));  // around 17 S
+  const struct {
+    const SearchedClass& rows;
+    vornSpatialRelEnum relation;
+    const char16_t* pattern;  // that asks the same
+    Oids found;
+  } cases[] = {{borders, vornSpatialRelCrosses, u"T*****T**", {1, 2}},
+               {borders, vornSpatialRelWithin, u"T*****FF*", {4}},
+               {zones, vornSpatialRelContains, u"T*F**F***", {1}},
+               {zones, vornSpatialRelOverlaps, u"T*T***T**", {2}}};
+  for (const auto& [rows, relation, pattern, found] : cases) {
+    EXPECT_EQ(rows.searched(lying(relation, window)), found) << relation;
+    const auto filter = lying(vornSpatialRelRelation, window);
+    EXPECT_EQ(query<ISpatialFilter>(filter)->put_SpatialRelDescription(BString(pattern)), S_OK);
+    EXPECT_EQ(rows.searched(filter), found) << relation << " as a pattern";
+  }
+}
+
 TEST(MapEdgesTest, AHoleThatTouchesItsRingStaysAHole) {
   std::mt19937 random(2);
   const auto upTo = [&](double limit) { return limit * random() / std::mt19937::max(); };

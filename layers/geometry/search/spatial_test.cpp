@@ -195,9 +195,11 @@ HRESULT SpatialTest::InitForClass(IGeometry* filter, vornSpatialRelEnum relation
       shape = given.shape;
       if (shape.type == vornGeometryMultiPatch) throw Failure(error::GeometryTypeUnsupported);
       ISpatialReference* const source = given.reference ? given.reference.get() : assumed;
-      // A row that lies on the date line is within a filter around it. But no row reaches beyond that line to contain
-      // such a filter.
-      const bool isAroundRow = relation == vornSpatialRelWithin || relation == vornSpatialRelTouches;
+      // What lies on the date line is inside a filter around it. But no row reaches beyond that line, so this must not
+      // hold for relations that depend on what of the filter lies outside the row.
+      const bool isAroundRow = relation == vornSpatialRelWithin || relation == vornSpatialRelTouches ||
+                               relation == vornSpatialRelCrosses ||
+                               (relation == vornSpatialRelRelation && rule[2] == '*' && rule[5] == '*');
       if (source && target)
         shape = projectedFilter(std::move(shape), referenceOf(source).system, *target,
                                 isAroundRow ? Cuts::Inside : Cuts::Border);
