@@ -1,5 +1,6 @@
 #include "platform/failure.h"
 
+#include <filesystem>
 #include <new>
 
 #include <vorn/error_manager.h>
@@ -12,6 +13,16 @@ namespace {
 Ref<IFDOErrorManager> startChain() noexcept {
   static_cast<void>(SetErrorInfo(0, nullptr));
   return create<IFDOErrorManager>(CLSID_FdoErrorManager);
+}
+
+// Returns the system's reason and the path, or nothing if memory runs out or the path is not valid UTF-8.
+BString messageOf(const std::filesystem::filesystem_error& failure) noexcept {
+  try {
+    const std::filesystem::path message = failure.code().message() + ": " + failure.path1().native();
+    return BString(message.u16string());
+  } catch (...) {
+    return {};
+  }
 }
 
 }  // namespace
@@ -55,6 +66,8 @@ HRESULT failure::describedResult(const Guid& iid, uint32_t serialAtStart) noexce
   } catch (const Failure& failure) {
     const bool isDescribed = failure.isFromCallee && errorInfoSerial() != serialAtStart;
     return isDescribed ? failure.result : refuse(failure.result, iid, failure.message);
+  } catch (const std::filesystem::filesystem_error& failure) {
+    return refuse(E_FAIL, iid, messageOf(failure).view());
   } catch (...) {
     return refuse(guardedResult(), iid);
   }

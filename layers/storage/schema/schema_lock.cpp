@@ -7,6 +7,7 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 
 #include <vorn/errors.h>
 
@@ -30,7 +31,7 @@ std::string lockFileOf(const std::string& database) { return database + "-locks"
 // could lock them out.
 void createLockFile(const std::string& database, const std::string& path) {
   struct stat like {};
-  std::string draft = path + "-XXXXXX";
+  std::string draft = std::filesystem::path(path).parent_path() / ".vorn-locks-XXXXXX";  // never longer than allowed
   const int file = stat(database.c_str(), &like) ? -1 : mkostemp(draft.data(), O_CLOEXEC);
   if (file < 0) throwNoPermission(path);
   // Only root can give a file to another user. Others may at least set a group to which they belong.

@@ -109,12 +109,23 @@ Header readHeader(const std::string& path) {
   return header;
 }
 
+bool hasLog(const std::string& path) {
+  struct stat log {};
+  return !stat((path + "-wal").c_str(), &log) && log.st_size > 0;
+}
+
 void require(int result, const Database& database, const std::string& path) {
   if (result == SQLITE_OK) return;
   const int cause = causeOf(database.get(), result);
   if (cause == SQLITE_NOMEM) throw std::bad_alloc();
   if (cause == SQLITE_FULL) throwFileError(error::DatabaseError, "The disk is full", path);
   if (cause == SQLITE_BUSY) throwFileError(error::LockRefused, "Another process has locked the file", path);
+  if (cause == SQLITE_CORRUPT && hasLog(path))
+    throwFileError(
+        error::DatabaseError,
+        "The workspace file is damaged, or it has replaced another one. In that case, close all programs that "
+        "still use the old file, and delete its log",
+        path + "-wal");
   if (cause == SQLITE_CORRUPT) throwFileError(error::DatabaseError, "The workspace file is damaged or cut short", path);
   throwFileError(error::DatabaseError, sqlite3_errmsg(database.get()), path);
 }
@@ -196,11 +207,6 @@ int64_t readNumber(const Database& database, const char* sql, const std::string&
   const int result = sqlite3_step(prepared);
   if (result != SQLITE_ROW) require(result, database, path);
   return sqlite3_column_int64(prepared, 0);
-}
-
-bool hasLog(const std::string& path) {
-  struct stat log {};
-  return !stat((path + "-wal").c_str(), &log) && log.st_size > 0;
 }
 
 // Checks the format and the size through SQLite, which includes changes that are still in the log. During the
@@ -367,7 +373,9 @@ void writeBackLog(sqlite3* database, int mode) noexcept {
 
 int causeOf(sqlite3* database, int result) noexcept {
   const int code = result & 0xFF, system = sqlite3_system_errno(database);
-  if (code == SQLITE_INTERRUPT) return SQLITE_NOMEM;  // only a collation without memory interrupts statements
+  // A collation that runs out of memory interrupts the statement. So does a time limit, which Statement::stepWithLimit
+  // reports itself.
+  if (code == SQLITE_INTERRUPT) return SQLITE_NOMEM;
   const bool isOfFile = code == SQLITE_IOERR || code == SQLITE_CANTOPEN;
   return isOfFile && isLackOfSpace(system) ? SQLITE_FULL : code;
 }
@@ -460,6 +468,9 @@ int publish(const std::string& draft, const std::string& path) {
 void createFile(const std::string& path, std::string_view content) {
   if (std::ranges::any_of(kLogSuffixes, [&](const char* suffix) { return path.ends_with(suffix); }))
     throwFileError(error::InvalidName, "A workspace cannot have the name of another one's log", path);
+  // The longest name that SQLite needs beside the file.
+  if (struct stat journal{}; lstat((path + "-journal").c_str(), &journal) && errno == ENAMETOOLONG)
+    throwFileError(error::InvalidName, "The name of the file is too long", path);
   const std::filesystem::path parent = std::filesystem::path(path).parent_path();
   const std::filesystem::path folder = parent.empty() ? "." : parent;
   const auto requireNone = [&](int cause) {
@@ -471,8 +482,9 @@ void createFile(const std::string& path, std::string_view content) {
   const CreatorsTurn turn(folder);
   if (struct stat existing{}; !lstat(path.c_str(), &existing)) requireNone(EEXIST);
   // The file is built under another name, so that an incomplete file never appears at the path. Only the creator whose
-  // turn it is uses the first name. A file that has it was left by a creator that was killed.
-  std::string draft = folder / ".draft.db";
+  // turn it is uses the first name, which no user would choose. A file that has it was left by a creator that was
+  // killed.
+  std::string draft = folder / ".vorn-draft-5e0b3c9a47d14f7e8a62.db";
   const bool isFree = turn.isHeld() && (!unlink(draft.c_str()) || errno == ENOENT);
   if (!isFree) draft = GenerateFileName(folder, ".draft-", "db");
   const auto remove = [](const std::string* name) { unlink(name->c_str()); };

@@ -48,8 +48,8 @@ struct Functions {
     if (size < 0) return SQLITE_OK;
     info->aConstraintUsage[size] = {.argvIndex = 2, .omit = 1};
     if (id >= 0) {
-      info->aConstraintUsage[id] = {.argvIndex = 3,
-                                    .omit = 0};  // SQLite compares again, since a value may be no integer
+      // SQLite compares again, since a value may be no integer.
+      info->aConstraintUsage[id] = {.argvIndex = 3, .omit = 0};
       info->idxNum = kLookup;
       info->idxFlags = SQLITE_INDEX_SCAN_UNIQUE;
       info->estimatedCost = info->estimatedRows = 1;
