@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstdlib>
 #include <fstream>
 
 #include "framework/files/files.h"
@@ -20,15 +21,24 @@ bool isPrivate(const std::filesystem::path& path, mode_t type) noexcept {
 
 }  // namespace
 
+// The standard function's exception does not name the directory.
+std::filesystem::path temporaryDirectory() {
+  std::error_code error;
+  std::filesystem::path directory = std::filesystem::temp_directory_path(error);
+  const char* named = std::getenv("TMPDIR");
+  if (error) throwPathError(STG_E_WRITEFAULT, "The temporary directory can't be used", named ? named : "/tmp");
+  return directory;
+}
+
 std::filesystem::path privateTempDirectory() {
-  const auto directory = std::filesystem::temp_directory_path() / ("vorn-" + std::to_string(geteuid()));
+  const auto directory = temporaryDirectory() / ("vorn-" + std::to_string(geteuid()));
   mkdir(directory.c_str(), 0700);  // it usually exists already; the check below covers every other failure
   if (!isPrivate(directory, S_IFDIR)) throwPathError(E_ACCESSDENIED, "The directory is not private", directory);
   return directory;
 }
 
 TemporaryDirectory::TemporaryDirectory() : process_(getpid()) {
-  std::string name = std::filesystem::absolute(std::filesystem::temp_directory_path()) / "vorn-XXXXXX";
+  std::string name = std::filesystem::absolute(temporaryDirectory()) / "vorn-XXXXXX";
   if (!mkdtemp(name.data())) throwPathError(STG_E_WRITEFAULT, std::generic_category().message(errno), name);
   path_ = std::move(name);
 }

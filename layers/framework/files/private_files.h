@@ -6,6 +6,9 @@
 
 namespace vorn {
 
+// Returns the directory for temporary files, which everybody may use. Throws if there is none.
+std::filesystem::path temporaryDirectory();
+
 // Returns the user's subdirectory of the temporary directory, creating it with mode 0700. Throws if what is
 // already there is a link, belongs to another user or is accessible to others.
 std::filesystem::path privateTempDirectory();

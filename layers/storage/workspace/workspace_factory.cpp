@@ -78,7 +78,7 @@ class Factory : public Implements<Self, Also<IWorkspaceFactory, IWorkspaceFactor
     if (workspaceName) *workspaceName = nullptr;
     return attempt<IWorkspaceFactory>([&] {
       const std::filesystem::path folder =
-          view(parent).empty() ? std::filesystem::temp_directory_path() : std::filesystem::path(pathOf(view(parent)));
+          view(parent).empty() ? temporaryDirectory() : std::filesystem::path(pathOf(view(parent)));
       const std::string path = folder / fileNameOf(name);
       // The name is made first, so that a failure leaves no file behind.
       Ref<IName> created = workspaceName ? query<IName>(makeName(path)) : nullptr;
