@@ -116,8 +116,9 @@ TEST_F(CatalogSearch, TreesEndAtCyclesAndHiddenItems) {
   const Guid hidden = addItem(kFeatureDatasetItemType, u"Hidden", town, false);
   addItem(kFeatureClassItemType, u"Below", hidden);
   EXPECT_EQ(relate(town, trees, kDatasetInFolder), S_OK);  // has two containers now
-  EXPECT_EQ(relate(parks, town, kFolderInFolder), S_OK);
-  EXPECT_EQ(relate(parks, parks, kFolderInFolder), S_OK);
+  for (const Guid& container : {town, parks}) EXPECT_EQ(relate(parks, container), S_OK);
+  sql("UPDATE Test_ItemRelationships SET Type = '" + toUtf8(FormatGuidString(kFolderInFolder)) + "' WHERE Type = '" +
+      toUtf8(FormatGuidString(kDatasetsRelatedThrough)) + "'");  // other tools can make such cycles
   EXPECT_EQ(relate(town, addItem(kFeatureClassItemType, u"Elsewhere", kNoContainer)), S_OK);
   withAndWithoutCache([&] {
     Ref<INode> root;

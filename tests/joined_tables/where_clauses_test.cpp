@@ -30,7 +30,8 @@ constexpr int kRows = 60;
 constexpr std::pair<const char16_t*, vornFieldType> kColumns[] = {
     {u"Small", vornFieldTypeSmallInteger}, {u"Whole", vornFieldTypeInteger}, {u"Big", vornFieldTypeBigInteger},
     {u"Rough", vornFieldTypeSingle},       {u"Fine", vornFieldTypeDouble},   {u"Name", vornFieldTypeString},
-    {u"Tag", vornFieldTypeGUID},           {u"True", vornFieldTypeInteger},  {u"Bytes", vornFieldTypeBlob}};
+    {u"Tag", vornFieldTypeGUID},           {u"True", vornFieldTypeInteger},  {u"Bytes", vornFieldTypeBlob},
+    {u"Seen", vornFieldTypeDate}};
 
 class Dice {
  public:

@@ -42,7 +42,7 @@ std::string contentOf(IUnknown* object) {
 }
 
 // The fields and domains of a workspace, for example, are shared by everybody who has them.
-TEST(PersistenceTest, AnAssignmentWithoutMemoryChangesNothing) {
+TEST(PersistenceTest, AnAssignmentWithoutMemoryIsCompleteOrChangesNothing) {
   for (const auto& [name, object] : classSamples()) {
     const auto sample = query<IClone>(object);
     if (!sample) continue;
@@ -52,7 +52,10 @@ TEST(PersistenceTest, AnAssignmentWithoutMemoryChangesNothing) {
       SCOPED_TRACE(name + (empties ? ", emptied" : ", filled"));
       const auto source = empties ? made<IClone>(clsid) : sample;
       if (failed(made<IClone>(clsid)->Assign(source.get()))) continue;  // some classes refuse an empty source
-      const auto target = empties ? cloneOf(sample) : made<IClone>(clsid);
+      const auto newTarget = [&] { return empties ? cloneOf(sample) : made<IClone>(clsid); };
+      const auto copy = newTarget(), target = newTarget();
+      check(copy->Assign(source.get()));
+      const std::string copied = contentOf(copy.get());
       const std::string before = contentOf(target.get());
       bool isShort = true;
       for (int32_t allowed = 0; isShort; allowed += 1 + allowed / 32) {
@@ -62,10 +65,10 @@ TEST(PersistenceTest, AnAssignmentWithoutMemoryChangesNothing) {
           result = target->Assign(source.get());
           isShort = memory.refused();
         }
-        const bool isUnchanged = succeeded(result) || contentOf(target.get()) == before;
-        EXPECT_TRUE(isUnchanged) << "with " << allowed << " allocations";
+        const bool isWhole = contentOf(target.get()) == (succeeded(result) ? copied : before);
+        EXPECT_TRUE(isWhole) << "with " << allowed << " allocations";
         EXPECT_TRUE(succeeded(result) || result == E_OUTOFMEMORY) << std::hex << result;
-        if (!isUnchanged) break;
+        if (!isWhole) break;
       }
     }
   }

@@ -131,6 +131,18 @@ TEST(FilesTest, ANewerVersionIsDetectedInTheWriteAheadLog) {
   EXPECT_TRUE(readFile(folder.file("test.db-wal")) == log);
 }
 
+TEST(FilesTest, AFileThatDoesNotFitItsLogIsRefusedWithAdvice) {
+  const Folder folder;
+  makeWorkspace(folder.file());
+  killAfter(folder.file(), "CREATE TABLE More (A)");
+  std::filesystem::resize_file(folder.file(), 4096);
+  Ref<IWorkspace> workspace;
+  EXPECT_EQ(
+      create<IWorkspaceFactory>(CLSID_LocalWorkspaceFactory)->OpenFromFile(wide(folder.file()), 0, workspace.out()),
+      error::DatabaseError);
+  EXPECT_NE(lastError().find("delete its log: " + folder.file("test.db-wal")), std::string::npos);
+}
+
 TEST(FilesTest, ANewFileInheritsNothingFromADeletedOne) {
   const Folder folder;
   makeWorkspace(folder.file());
@@ -172,6 +184,41 @@ TEST(FilesTest, CreatingFailsIfAnOldLogCannotBeRemoved) {
                 ->Create(wide(folder.file("")), BString(u"test.db"), nullptr, 0, nullptr),
             error::DatabaseError);
   EXPECT_EQ(listFolder(folder), "test.db-wal ");
+}
+
+TEST(FilesTest, ANameMustLeaveRoomForThoseOfTheLogs) {
+  const Folder folder;
+  const auto factory = create<IWorkspaceFactory>(CLSID_LocalWorkspaceFactory);
+  const auto createNamed = [&](size_t length) {
+    return factory->Create(wide(folder.file("")), wide(std::string(length, 'n')), nullptr, 0, nullptr);
+  };
+  for (const size_t length : {248, 255, 256}) {
+    EXPECT_EQ(createNamed(length), error::InvalidName);
+    EXPECT_NE(lastError().find("too long"), std::string::npos) << lastError();
+  }
+  EXPECT_EQ(listFolder(folder), "");
+  ASSERT_EQ(createNamed(247), S_OK) << lastError();
+  const auto notes = newTable(openWorkspace(folder.file(std::string(247, 'n').c_str())), u"Notes",
+                              newFields({newField(u"ID", vornFieldTypeOID)}));
+  EXPECT_EQ(query<ISchemaLock>(notes)->ChangeSchemaLock(vornExclusiveSchemaLock), S_OK) << lastError();
+}
+
+TEST(FilesTest, CreatingNamesATemporaryFolderThatIsMissing) {
+  const Folder folder;
+  const char* const given = std::getenv("TMPDIR");
+  const std::string former = given ? given : "/tmp";
+  setenv("TMPDIR", folder.file("missing").c_str(), 1);
+  EXPECT_TRUE(failed(create<IWorkspaceFactory>(CLSID_LocalWorkspaceFactory)
+                         ->Create(nullptr, BString(u"test.db"), nullptr, 0, nullptr)));
+  setenv("TMPDIR", former.c_str(), 1);
+  EXPECT_NE(lastError().find(folder.file("missing")), std::string::npos) << lastError();
+}
+
+TEST(FilesTest, CreatingLeavesTheUsersFilesAlone) {
+  const Folder folder;
+  for (const char* name : {".draft", ".draft.db", ".draft-1.db"}) writeFile(folder.file(name), "mine");
+  newWorkspace(folder.file("new.db"));
+  EXPECT_EQ(listFolder(folder), ".draft .draft-1.db .draft.db new.db ");
 }
 
 TEST(FilesTest, AKilledCreatorLeavesNothingForGood) {

@@ -3,14 +3,13 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 
 #include <vorn/streams.h>
-#include <vorn/time_values.h>
 
 #include "framework/cloning/cloning.h"
 #include "geometry/shapes.h"
 #include "platform/values/variant.h"
+#include "support/field_values.h"
 #include "support/persisted.h"
 #include "support/stream_bytes.h"
 #include "support/stream_stubs.h"
@@ -24,20 +23,6 @@ struct Case {
   vornFieldType type;
   std::vector<Variant> values;
 };
-
-template <class T>
-std::vector<Variant> numbers(T odd) {
-  using Limits = std::numeric_limits<T>;
-  std::vector<Variant> all{Limits::lowest(), Limits::max(), T{0}, odd, Variant::null()};
-  if (Limits::has_infinity) all.insert(all.end(), {Limits::infinity(), -Limits::infinity(), Limits::denorm_min()});
-  return all;
-}
-
-Variant moment(const char16_t* text) {
-  const auto value = create<ITimestampOffset>(CLSID_TimestampOffset);
-  EXPECT_EQ(value->put_Text(BString(text)), S_OK);
-  return value;
-}
 
 Variant blob(const std::string& bytes) { return streamOf(bytes); }
 std::string bytesOf(const Variant& value) { return vorn::bytesOf(query<IByteBufferStream>(value.punkVal)); }

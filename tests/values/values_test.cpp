@@ -13,6 +13,7 @@
 #include "record_set_forms/forms.h"
 #include "record_sets/record_set_fixture.h"
 #include "serializers/documents.h"
+#include "support/field_values.h"
 #include "support/persisted.h"
 
 namespace vorn::stored {
@@ -24,22 +25,10 @@ struct Case {
   std::vector<Variant> values;
 };
 
-template <class T>
-std::vector<Variant> numbers(T odd) {
-  using Limits = std::numeric_limits<T>;
-  std::vector<Variant> all{Limits::lowest(), Limits::max(), T{0}, odd, Variant::null()};
-  if (Limits::has_infinity) all.insert(all.end(), {Limits::infinity(), -Limits::infinity(), Limits::denorm_min()});
-  return all;
-}
 std::vector<Variant> dates(std::initializer_list<double> days) {
   std::vector<Variant> all{Variant::null()};
   for (const double day : days) all.push_back(Variant::ofDate(day));
   return all;
-}
-Variant moment(const char16_t* text) {
-  const auto value = create<ITimestampOffset>(CLSID_TimestampOffset);
-  EXPECT_EQ(value->put_Text(BString(text)), S_OK) << lastError();
-  return value;
 }
 Variant blob(std::string_view bytes) {
   const auto stream = create<IByteBufferStream>(CLSID_MemoryStream);

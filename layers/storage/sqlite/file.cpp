@@ -486,7 +486,7 @@ void createFile(const std::string& path, std::string_view content) {
   // killed.
   std::string draft = folder / ".vorn-draft-5e0b3c9a47d14f7e8a62.db";
   const bool isFree = turn.isHeld() && (!unlink(draft.c_str()) || errno == ENOENT);
-  if (!isFree) draft = GenerateFileName(folder, ".draft-", "db");
+  if (!isFree) draft = GenerateFileName(folder, ".vorn-draft-", "db");
   const auto remove = [](const std::string* name) { unlink(name->c_str()); };
   const std::unique_ptr<const std::string, decltype(remove)> cleanup(&draft, remove);
   requireNone(writeAndSync(draft, content));
