@@ -25,9 +25,11 @@ bool isPrivate(const std::filesystem::path& path, mode_t type) noexcept {
 std::filesystem::path temporaryDirectory() {
   std::error_code error;
   std::filesystem::path directory = std::filesystem::temp_directory_path(error);
-  const char* named = std::getenv("TMPDIR");
-  if (error) throwPathError(STG_E_WRITEFAULT, "The temporary directory can't be used", named ? named : "/tmp");
-  return directory;
+  if (!error) return directory;
+  for (const char* variable : {"TMPDIR", "TMP", "TEMP", "TEMPDIR"})
+    if (const char* named = std::getenv(variable))
+      throwPathError(STG_E_WRITEFAULT, "The temporary directory can't be used", named);
+  throwPathError(STG_E_WRITEFAULT, "The temporary directory can't be used", "/tmp");
 }
 
 std::filesystem::path privateTempDirectory() {
