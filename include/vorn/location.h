@@ -103,8 +103,9 @@ struct ILocationProvider : IUnknown {
 };
 
 // The processor reads GGA, GLL, GSA, GSV, RMC and GST sentences from any talker, and ignores other lines and those
-// with a wrong checksum. Other bytes may precede the sentence's "$" on its line. Its IStreamingConnectionClient::OnData
-// returns E_FAIL for a sentence with an invalid number; the fields before that one are kept.
+// with a wrong checksum. It reads sentences without a checksum, except GSV, and also positions that the receiver marks
+// as invalid. Other bytes may precede the sentence's "$" on its line. Its IStreamingConnectionClient::OnData returns
+// E_FAIL for a sentence with an invalid number; the fields before that one are kept.
 struct INMEAProcessor : IUnknown {
   static constexpr Guid iid{"8F56141B-3594-44D8-B8BC-330E0904C933"};
   virtual HRESULT GetSnapshot(ILocationSnapshot** snapshot) noexcept = 0;

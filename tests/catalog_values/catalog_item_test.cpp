@@ -19,6 +19,7 @@
 namespace vorn {
 namespace {
 
+using testing::AnyOf;
 using testing::HasSubstr;
 using testing::Not;
 
@@ -106,7 +107,9 @@ TEST(CatalogItem, StoresItsDocumentWithoutTheDeclaration) {
   EXPECT_EQ(ask(*item.item, &ICatalogItem::get_Documentation), document);
   ASSERT_EQ(item.impl->get_DocumentationValue(bytes.out()), S_OK);
   EXPECT_THAT(textIn(bytes), HasSubstr("<metadata><title>Stra\u00dfe</title>"));
-  EXPECT_THAT(textIn(bytes), Not(HasSubstr("<?xml")));
+  EXPECT_THAT(textIn(bytes), Not(AnyOf(HasSubstr("<?xml"), HasSubstr("draft"))));
+  int32_t comments = 0;
+  EXPECT_EQ(query<IXmlPropertySet>(document)->CountX(u"//comment()"_bstr, &comments), S_OK);
 
   // Changes to the copy must not reach the original.
   const auto copied = ask(*item.clone().item, &ICatalogItem::get_Documentation);
@@ -115,6 +118,10 @@ TEST(CatalogItem, StoresItsDocumentWithoutTheDeclaration) {
   check(copied->SetProperty(u"title"_bstr, &title));
   ASSERT_EQ(item.impl->get_DocumentationValue(bytes.out()), S_OK);
   EXPECT_THAT(textIn(bytes), HasSubstr("Stra\u00dfe"));
+
+  check(item->putref_Documentation(documentOf(u"<?xml-stylesheet href='s.xsl'?><metadata/>").get()));
+  ASSERT_EQ(item.impl->get_DocumentationValue(bytes.out()), S_OK);
+  EXPECT_THAT(textIn(bytes), HasSubstr("<?xml-stylesheet"));
 }
 
 TEST(CatalogItem, KeepsItemInformation) {

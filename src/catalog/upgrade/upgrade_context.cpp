@@ -12,6 +12,7 @@
 #include "core/workspace/cancellation.h"
 #include "core/workspace/catalog.h"
 #include "core/workspace/catalog_path.h"
+#include "framework/cloning/cloning.h"
 #include "framework/text/text.h"
 #include "platform/answer.h"
 #include "platform/or_throw.h"
@@ -33,15 +34,16 @@ Ref<IPropertySet> storedMetadataOf(IUnknown& object) {
   const auto owner = query<IMetadata>(&object);
   const Ref<IPropertySet> metadata = owner ? ask(*owner, &IMetadata::GetMetadata) : nullptr;
   if (!metadata) return nullptr;
-  const auto document = query<IXmlPropertySet2>(metadata);
-  if (!document) return documentOfMetadata(*metadata);
-  if (ask(*document, &IXmlPropertySet::get_IsDirty)) return nullptr;  // it was created only now
+  const auto original = query<IXmlPropertySet2>(metadata);
+  if (!original) return documentOfMetadata(*metadata);
+  if (ask(*original, &IXmlPropertySet::get_IsDirty)) return nullptr;  // it was created only now
 
+  const auto document = cloneOf(original);
   BString xml;
   check(document->RemoveComments(nullptr, xml.out()));
   std::u16string text = xml.str();
   if (MerivalUtil::RemoveDTD(text)) check(document->LoadFromText(BString(text)));
-  return metadata;
+  return queryOrThrow<IPropertySet>(document);
 }
 
 // --- The context -----------------------------------------------------------------------------------

@@ -156,7 +156,8 @@ HRESULT CatalogItem::putref_Documentation(IPropertySet* document) noexcept {
 
 HRESULT CatalogItem::get_DocumentationValue(VARIANT* bytes) noexcept {
   return produce(bytes, [&] {
-    const auto document = queryOrThrow<IXmlPropertySet2>(readDocumentation());
+    // Comments are not stored, but the client's document keeps them.
+    const auto document = cloneOf(queryOrThrow<IXmlPropertySet2>(readDocumentation()));
     BString xml;
     // An object whose first load has failed holds an empty document, which could not be read again.
     if (document->RemoveComments(BString(u"/"), xml.out()) == S_FALSE)
@@ -172,7 +173,11 @@ HRESULT CatalogItem::get_ItemInfo(IItemInfo** info) noexcept {
     if (values_.itemInfo.isNull()) return std::nullopt;
     const auto read = createOrThrow<IItemInfoImpl>(CLSID_ItemInfo);
     check(read->LoadItemInformationXml(catalog::readStoredText(values_.itemInfo), VARIANT_TRUE));
-    return queryOrThrow<IItemInfo>(read);
+    const auto info = queryOrThrow<IItemInfo>(read);
+    // The item may have been renamed or moved since the information was stored.
+    if (!values_.name.empty()) check(info->put_Name(BString(values_.name)));
+    if (!values_.path.empty()) check(info->put_CatalogPath(BString(values_.path)));
+    return info;
   });
 }
 

@@ -23,7 +23,9 @@ Ref<IPropertySet> readDocument(const VARIANT& bytes);
 
 // Returns the document without its XML declaration, if it begins with one.
 constexpr std::u16string_view withoutDeclaration(std::u16string_view xml) noexcept {
-  const size_t end = xml.starts_with(u"<?") ? xml.find(u"?>") : xml.npos;
+  constexpr std::u16string_view kStart = u"<?xml";  // "<?xml-stylesheet" is another instruction
+  const bool isDeclared = xml.starts_with(kStart) && xml.find_first_of(u" \t\r\n") == kStart.size();
+  const size_t end = isDeclared ? xml.find(u"?>") : xml.npos;
   return end == xml.npos ? xml : xml.substr(end + 2);
 }
 
