@@ -208,10 +208,11 @@ TEST_F(DataElementMakerTest, AnElementDoesNotKeepItsWorkspaceOpen) {
 
 TEST_F(DataElementMakerTest, ItemInformationComesFromTheMetadata) {
   const auto metadata = create<IXmlPropertySet2>(CLSID_XmlPropertySet);
-  check(metadata->LoadFromText(BString(
-      u"<metadata><dataIdInfo><idCitation><resTitle>All streets</resTitle></idCitation><idAbs>Every street.</idAbs>"
-      u"<idPurp>Routing</idPurp><idCredit>The town</idCredit><descKeys><keyword>roads</keyword>"
-      u"<keyword>traffic</keyword></descKeys></dataIdInfo></metadata>")));
+  check(metadata->LoadFromText(
+      BString(u"<metadata><dataIdInfo><idCitation><resTitle><!-- new -->All <b>streets</b></resTitle>"
+              u"</idCitation><idAbs><p>Every street.</p></idAbs>"
+              u"<idPurp>Routing</idPurp><idCredit>The town</idCredit><descKeys><keyword>roads</keyword>"
+              u"<keyword>traffic</keyword></descKeys></dataIdInfo></metadata>")));
   check(query<IMetadata>(streets_)->SetMetadata(query<IPropertySet>(metadata).get()));
   const auto options = create<IDataElementOptions>(CLSID_DataElementOptions);
   check(options->put_RetrieveMetadata(VARIANT_TRUE));

@@ -9,40 +9,40 @@
 #include <vorn/workspace.h>
 
 #include "core/workspace/catalog.h"
+#include "framework/text/utf8.h"
+#include "framework/xml_tree/xml_tree.h"
 #include "platform/answer.h"
 #include "platform/component.h"
 #include "platform/or_throw.h"
-#include "platform/values/variant.h"
 
 namespace vorn {
 namespace {
 
 // The elements of a metadata document that describe its dataset, by their ISO 19115 names.
 constexpr struct {
-  const char16_t* path;
+  const char* path;
   HRESULT (IItemInfo2::*put)(BSTR) noexcept;
 } kDescribedBy[] = {
-    {u"dataIdInfo/idCitation/resTitle", &IItemInfo2::put_Title},
-    {u"dataIdInfo/idAbs", &IItemInfo2::put_Description},
-    {u"dataIdInfo/idPurp", &IItemInfo2::put_Snippet},
-    {u"dataIdInfo/idCredit", &IItemInfo2::put_Credits},
-    {u"dataIdInfo/resConst/Consts/useLimit", &IItemInfo2::put_AccessInformation},
+    {"/*/dataIdInfo/idCitation/resTitle", &IItemInfo2::put_Title},
+    {"/*/dataIdInfo/idAbs", &IItemInfo2::put_Description},
+    {"/*/dataIdInfo/idPurp", &IItemInfo2::put_Snippet},
+    {"/*/dataIdInfo/idCredit", &IItemInfo2::put_Credits},
+    {"/*/dataIdInfo/resConst/Consts/useLimit", &IItemInfo2::put_AccessInformation},
 };
-constexpr char16_t kKeywordPath[] = u"dataIdInfo/descKeys/keyword";
 
 void addMetadata(IItemInfo2& info, IPropertySet* metadata) {
-  const auto document = query<IXmlPropertySet>(metadata);
-  if (!document) return;
+  const auto document = query<IXmlPropertySetImpl>(metadata);
+  const Ref<IUnknown> handle = document ? ask(*document, &IXmlPropertySetImpl::get_Document) : nullptr;
+  const XmlNode top = XmlNode::ofHandle(handle.get());
+  if (!top) return;
   for (const auto& [path, put] : kDescribedBy) {
-    BString text;
-    check(document->SimpleGetProperty(BString(path), text.out()));
-    if (!text.empty()) check((info.*put)(text));
+    const std::vector<XmlNode> found = selectFrom(top, path);
+    const std::string text = found.empty() ? std::string() : found.front().text();
+    if (!text.empty()) check((info.*put)(BString(toUtf16(text))));
   }
-  Variant keywords;
-  check(metadata->GetProperty(BString(kKeywordPath), keywords.out()));
   const auto tags = createOrThrow<IStringArray>(CLSID_StringArray);
-  for (const VARIANT& keyword : elementsOf<VARIANT>(keywords))
-    if (keyword.vt == VT_BSTR && !view(keyword.bstrVal).empty()) check(tags->Add(keyword.bstrVal));
+  for (const XmlNode keyword : selectFrom(top, "/*/dataIdInfo/descKeys/keyword"))
+    if (const std::string text = keyword.text(); !text.empty()) check(tags->Add(BString(toUtf16(text))));
   check(info.putref_Tags(tags.get()));
 }
 
