@@ -71,7 +71,8 @@ struct ICatalogItem : IUnknown {
   virtual HRESULT put_Type(const Guid& type) noexcept = 0;
   // The metadata document, read from the catalog on first use.
   virtual HRESULT get_Documentation(IPropertySet** document) noexcept = 0;
-  virtual HRESULT putref_Documentation(IPropertySet* document) noexcept = 0;  // null removes it
+  virtual HRESULT putref_Documentation(
+      IPropertySet* document) noexcept = 0;  // null removes it; comments are not stored
   // Whether the definition describes a dataset elsewhere.
   virtual HRESULT get_IsLink(VARIANT_BOOL* isLink) noexcept = 0;
   virtual HRESULT put_IsLink(VARIANT_BOOL isLink) noexcept = 0;
@@ -80,7 +81,7 @@ struct ICatalogItem : IUnknown {
   virtual HRESULT put_Visible(VARIANT_BOOL visible) noexcept = 0;  // error::ItemVisibilityFixed once it is stored
   // The physical name in its original letter case.
   virtual HRESULT get_CasedPhysicalName(BSTR* name) noexcept = 0;
-  // Read from the catalog on first use; S_FALSE and null if there is none.
+  // Read from the catalog on first use, with the item's present name and path. S_FALSE and null if there is none.
   virtual HRESULT get_ItemInfo(IItemInfo** info) noexcept = 0;
   virtual HRESULT putref_ItemInfo(IItemInfo* info) noexcept = 0;
 };
@@ -255,7 +256,7 @@ struct ICatalogEdit : IUnknown {
   virtual HRESULT UpdateItem(ICatalogItem* item) noexcept = 0;
   // Fails with error::ItemRelationshipExists if these ends already have a relationship in this direction, of any type.
   // To move an item, give its relationship with the container another origin, and the type that suits the two. This
-  // updates the paths of the item and of everything in it.
+  // updates the paths of the item and of everything in it. E_INVALIDARG if the item would then be in itself.
   virtual HRESULT AddRelationship(ICatalogRelationship* relationship, ICatalogRelationship** added) noexcept = 0;
   virtual HRESULT DeleteRelationship(const Guid& uuid) noexcept = 0;
   virtual HRESULT UpdateRelationship(ICatalogRelationship* relationship) noexcept = 0;

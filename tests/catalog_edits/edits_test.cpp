@@ -3,6 +3,7 @@
 #include <vorn/replicas.h>
 
 #include "catalog_edits/catalogs.h"
+#include "platform/values/guid_text.h"
 #include "support/failing_memory.h"
 
 namespace vorn::stored {
@@ -101,7 +102,11 @@ TEST_F(CatalogEdits, DeletingAnItemDeletesItsContentsAndTheirRelationships) {
       EXPECT_EQ(relate(added, keptClass), S_OK);
     }
   }
-  ASSERT_EQ(relate(inner, outer, kFolderInFolder), S_OK) << lastError();  // a cycle
+  // Older versions did not refuse this.
+  ASSERT_EQ(relate(inner, outer), S_OK) << lastError();
+  sql("UPDATE Test_ItemRelationships SET Type = '" + toUtf8(FormatGuidString(kFolderInFolder)) + "' WHERE Type = '" +
+      toUtf8(FormatGuidString(kDatasetsRelatedThrough)) + "' AND OriginID = '" + toUtf8(FormatGuidString(inner)) + "'");
+  EXPECT_EQ(ask(*item(outer), &ICatalogItem::get_Path).view(), u"\\Outer");
   EXPECT_EQ(edit_->DeleteItem(outer), S_OK) << lastError();
   EXPECT_EQ(sql("SELECT Name FROM Test_Items"), (std::vector<std::string>{"", "Kept", "Trees"}));
   EXPECT_EQ(sql("SELECT UUID FROM Test_ItemRelationships").size(), 2u);

@@ -1,7 +1,9 @@
 #include "catalog/dataset/edits.h"
 
 #include <algorithm>
+#include <iterator>
 #include <span>
+#include <unordered_map>
 #include <unordered_set>
 
 #include <vorn/data_elements.h>
@@ -16,6 +18,7 @@
 #include "core/workspace/catalog.h"
 #include "core/workspace/catalog_path.h"
 #include "core/workspace/catalog_tables.h"
+#include "framework/text/text.h"
 #include "platform/or_throw.h"
 
 namespace vorn::catalog {
@@ -70,14 +73,18 @@ void completePhysicalName(ICatalogItem& item, ICatalogItem& stored) {
   check(item.put_PhysicalName(ask(stored, &ICatalogItem::get_PhysicalName)));
 }
 
-// The definition of a dataset contains the path, too. That of a link has the path of another dataset.
-void setPath(ICatalogItem& item, const std::u16string& path) {
-  const bool isLink = ask(item, &ICatalogItem::get_IsLink) != VARIANT_FALSE;
+// Gives the item a path. Its definition repeats the path and the name: this path is `former` or the item's present one.
+// The definition of a link has those of another dataset.
+void setPath(ICatalogItem& item, std::u16string_view former, std::u16string_view path) {
+  const BString present = ask(item, &ICatalogItem::get_Path);
   check(item.put_Path(BString(path)));
   Ref<IUnknown> definition;
-  if (isLink || !hasValue(item.get_DataElement(definition.out()))) return check(SetErrorInfo(0, nullptr));
+  if (!hasValue(item.get_DataElement(definition.out()))) return check(SetErrorInfo(0, nullptr));
   const auto element = query<IDataElement>(definition);
-  if (!element || ask(*element, &IDataElement::get_CatalogPath).empty()) return;
+  const BString described = element ? ask(*element, &IDataElement::get_CatalogPath) : BString();
+  const FoldCaseEqual isSame;
+  if (described.empty() || !(isSame(described.view(), former) || isSame(described.view(), present.view()))) return;
+  check(element->put_Name(ask(item, &ICatalogItem::get_Name)));
   check(element->put_CatalogPath(BString(path)));
   check(item.putref_DataElement(element.get()));
 }
@@ -198,7 +205,7 @@ HRESULT CatalogEdits::AddRelationship(ICatalogRelationship* relationship, ICatal
     requireNewPair(*relationship, {});
     const Guid uuid = catalog().relationships.insert(change.workspace(), *relationship).uuid;
     auto stored = ask(*details, &ICatalogRelationshipImpl::Clone);
-    const std::vector<Guid> moved = updatePathsAfter(change.workspace(), {relationship});
+    const std::vector<Guid> moved = updatePathsAfter(change.workspace(), nullptr, relationship);
     change.commit();
     catalog().cache.ReplaceRelationship(uuid);
     for (const Guid& item : moved) catalog().cache.ReplaceItem(item);
@@ -222,44 +229,97 @@ std::optional<std::u16string> CatalogEdits::pathOf(IWorkspace& workspace, ICatal
   return std::ranges::count(paths, present.view()) ? present.str() : paths.front();
 }
 
-// Call this when items have been renamed or have got other containers or new paths. Updates their paths and those of
-// everything in them, and returns the changed items. Containers may contain each other.
-std::vector<Guid> CatalogEdits::updatePaths(IWorkspace& workspace, const std::vector<Guid>& items, bool haveNewPaths) {
-  std::vector<Guid> changed, waiting = items;
-  std::unordered_set<Guid> seen;
-  for (size_t next = 0; next < waiting.size(); ++next) {
-    const Guid uuid = waiting[next];
-    const auto item = catalog().items.first(workspace, equals(c_fnCatalogItemsUUID, uuid));
-    if (!item || !seen.insert(uuid).second) continue;
-    const bool isGiven = next < items.size();
-    const std::optional<std::u16string> path = pathOf(workspace, *item);
-    const bool isOutdated = path && ask(*item, &ICatalogItem::get_Path).view() != *path;
-    if (!isOutdated && !(isGiven && haveNewPaths)) continue;
-    if (isGiven && path) requirePathName(*item);
-    if (isOutdated) {
-      setPath(*item, *path);
-      catalog().items.update(workspace, uuid, *item);
-      changed.push_back(uuid);
-    }
-    catalog().items.read(workspace, isContainedIn(catalog(), {uuid}), c_fnCatalogItemsUUID, [&](IRow& row) {
-      const auto contained = query<ICatalogItem>(catalog().items.valueOf(workspace, row));
-      waiting.push_back(ask(*contained, &ICatalogItem::get_UUID));
+// Calls `use` with both ends of each containment that has one of the items at this end.
+void CatalogEdits::forEachContainment(IWorkspace& workspace, const char16_t* end, const std::vector<Guid>& items,
+                                      const std::function<void(const Guid& container, const Guid& content)>& use) {
+  catalog().relationships.read(
+      workspace, isIn(end, items) + u" AND " + isContainment(catalog()), u"OriginID,DestID", [&](IRow& row) {
+        const auto link = query<ICatalogRelationship>(catalog().relationships.valueOf(workspace, row));
+        use(ask(*link, &ICatalogRelationship::get_OriginID), ask(*link, &ICatalogRelationship::get_DestID));
+      });
+}
+
+// Returns the items and everything in them, directly or not. Containers come before their contents. Only in files that
+// older versions have written, containers may contain each other.
+std::vector<Guid> CatalogEdits::withContents(IWorkspace& workspace, const std::vector<Guid>& items) {
+  std::vector<Guid> found, ordered;
+  std::unordered_map<Guid, std::vector<Guid>> contents;
+  std::unordered_map<Guid, size_t> missing;  // the number of an item's containers that are not in `ordered` yet
+  const auto add = [&](const Guid& item) {
+    if (missing.emplace(item, 0).second) found.push_back(item);
+  };
+  std::ranges::for_each(items, add);
+  for (size_t next = 0; next < found.size();) {
+    const std::vector<Guid> containers = batchAt(found, next);
+    next += containers.size();
+    forEachContainment(workspace, c_fnCatalogRelationshipsOriginID, containers,
+                       [&](const Guid& container, const Guid& content) {
+                         add(content);
+                         contents[container].push_back(content);
+                         ++missing[content];
+                       });
+  }
+
+  std::ranges::copy_if(found, std::back_inserter(ordered), [&](const Guid& item) { return missing[item] == 0; });
+  for (size_t next = 0; next < ordered.size(); ++next)
+    for (const Guid& content : contents[ordered[next]])
+      if (--missing[content] == 0) ordered.push_back(content);
+  std::ranges::copy_if(found, std::back_inserter(ordered), [&](const Guid& item) { return missing[item] != 0; });
+  return ordered;
+}
+
+void CatalogEdits::requireNotInItself(IWorkspace& workspace, const Guid& item) {
+  std::vector<Guid> containers{item};
+  std::unordered_set<Guid> known;
+  for (size_t next = 0; next < containers.size();) {
+    const std::vector<Guid> contents = batchAt(containers, next);
+    next += contents.size();
+    forEachContainment(workspace, c_fnCatalogRelationshipsDestID, contents, [&](const Guid& container, const Guid&) {
+      if (container == item)
+        throw Failure(E_INVALIDARG, u"An item cannot be in itself or in an item that it contains.");
+      if (known.insert(container).second) containers.push_back(container);
     });
   }
+}
+
+// Call this when items have been renamed or have got other containers. Updates their paths and those of everything in
+// them, and returns the changed items. `former` is the path of the only item before a client replaced it.
+std::vector<Guid> CatalogEdits::updatePaths(IWorkspace& workspace, const std::vector<Guid>& items,
+                                            const BString* former) {
+  std::vector<Guid> changed;
+  bool areMoved = false;
+  const auto update = [&](const Guid& uuid, bool isGiven) {
+    const auto item = catalog().items.first(workspace, equals(c_fnCatalogItemsUUID, uuid));
+    if (!item) return;
+    const BString present = ask(*item, &ICatalogItem::get_Path), previous = isGiven && former ? *former : present;
+    const std::optional<std::u16string> placed = pathOf(workspace, *item);
+    const std::u16string path = placed.value_or(present.str());
+    if (path == previous.view() && path == present.view()) return;
+    if (isGiven && placed) requirePathName(*item);
+    areMoved |= path != previous.view();
+    setPath(*item, previous.view(), path);
+    catalog().items.update(workspace, uuid, *item);
+    changed.push_back(uuid);
+  };
+  for (const Guid& uuid : items) update(uuid, true);
+  if (areMoved)
+    for (const Guid& uuid : withContents(workspace, items)) update(uuid, false);
   return changed;
 }
 
-// The same for relationships that were added, changed or deleted.
-std::vector<Guid> CatalogEdits::updatePathsAfter(IWorkspace& workspace,
-                                                 std::initializer_list<ICatalogRelationship*> changed) {
+// The same for a relationship that was added, changed or deleted. `previous` or `present` may be null.
+std::vector<Guid> CatalogEdits::updatePathsAfter(IWorkspace& workspace, ICatalogRelationship* previous,
+                                                 ICatalogRelationship* present) {
   std::vector<Guid> items;
-  for (ICatalogRelationship* relationship : changed) {
+  for (ICatalogRelationship* relationship : {previous, present}) {
+    if (!relationship) continue;
     Ref<ICatalogRelationshipType> type;
     const HRESULT result =
         catalog().GetRelationshipType(ask(*relationship, &ICatalogRelationship::get_Type), type.out());
     check(result == error::ItemNotFound ? SetErrorInfo(0, nullptr) : result);  // the type may have been deleted
-    if (type && ask(*type, &ICatalogRelationshipType::get_IsContainment))
-      items.push_back(ask(*relationship, &ICatalogRelationship::get_DestID));
+    if (!type || !ask(*type, &ICatalogRelationshipType::get_IsContainment)) continue;
+    items.push_back(ask(*relationship, &ICatalogRelationship::get_DestID));
+    if (relationship == present) requireNotInItself(workspace, items.back());
   }
   return updatePaths(workspace, items);
 }
@@ -275,13 +335,13 @@ HRESULT CatalogEdits::UpdateItem(ICatalogItem* item) noexcept {
     const std::u16string isItem = equals(c_fnCatalogItemsUUID, uuid);
     const auto stored = catalog().items.first(change.workspace(), isItem);
     if (!stored) return change.commit();
-    const BString path = ask(*item, &ICatalogItem::get_Path);
-    const bool hasNewPath = !path.empty() && path.view() != ask(*stored, &ICatalogItem::get_Path).view();
+    const BString former = ask(*stored, &ICatalogItem::get_Path);
     completePhysicalName(*item, *stored);
     catalog().items.update(change.workspace(), uuid, *item);
-    const std::vector<Guid> moved = updatePaths(change.workspace(), {uuid}, hasNewPath);
+    const std::vector<Guid> moved = updatePaths(change.workspace(), {uuid}, &former);
     if (!moved.empty())
-      check(item->put_Path(ask(*catalog().items.first(change.workspace(), isItem), &ICatalogItem::get_Path)));
+      setPath(*item, former.view(),
+              ask(*catalog().items.first(change.workspace(), isItem), &ICatalogItem::get_Path).view());
     const BString name = ask(*item, &ICatalogItem::get_Name);
     change.commit();
     catalog().tableNames.forget(uuid);
@@ -301,7 +361,7 @@ HRESULT CatalogEdits::UpdateRelationship(ICatalogRelationship* relationship) noe
     const auto previous = catalog().relationships.first(change.workspace(), equals(c_fnCatalogRelationshipsUUID, uuid));
     if (!previous) return change.commit();
     catalog().relationships.update(change.workspace(), uuid, *relationship);
-    const std::vector<Guid> moved = updatePathsAfter(change.workspace(), {previous.get(), relationship});
+    const std::vector<Guid> moved = updatePathsAfter(change.workspace(), previous.get(), relationship);
     change.commit();
     catalog().cache.ReplaceRelationship(uuid);
     for (const Guid& item : moved) catalog().cache.ReplaceItem(item);
@@ -310,25 +370,10 @@ HRESULT CatalogEdits::UpdateRelationship(ICatalogRelationship* relationship) noe
 
 // --- Deleting --------------------------------------------------------------------------------------
 
-// Returns the item and everything that it contains, directly or not. Containers may contain each other.
-std::vector<Guid> CatalogEdits::withContents(IWorkspace& workspace, const Guid& item) {
-  std::vector<Guid> found{item};
-  std::unordered_set<Guid> known{item};
-  for (size_t next = 0; next < found.size();) {
-    const std::vector<Guid> containers = batchAt(found, next);
-    next += containers.size();
-    catalog().items.read(workspace, isContainedIn(catalog(), containers), c_fnCatalogItemsUUID, [&](IRow& row) {
-      const auto contained = query<ICatalogItem>(catalog().items.valueOf(workspace, row));
-      if (const Guid uuid = ask(*contained, &ICatalogItem::get_UUID); known.insert(uuid).second) found.push_back(uuid);
-    });
-  }
-  return found;
-}
-
 HRESULT CatalogEdits::DeleteItem(const Guid& uuid) noexcept {
   return attempt<ICatalogSearch>([&] {
     CatalogChange change(catalog());
-    const std::vector<Guid> items = withContents(change.workspace(), uuid);
+    const std::vector<Guid> items = withContents(change.workspace(), {uuid});
     for (size_t next = 0; next < items.size(); next += kItemsPerStatement) {
       const std::vector<Guid> batch = batchAt(items, next);
       catalog().items.remove(change.workspace(), isIn(c_fnCatalogItemsUUID, batch));
@@ -348,7 +393,7 @@ HRESULT CatalogEdits::DeleteRelationship(const Guid& uuid) noexcept {
     const auto previous = catalog().relationships.first(change.workspace(), isSought);
     if (!previous) return change.commit();
     catalog().relationships.remove(change.workspace(), isSought);
-    const std::vector<Guid> moved = updatePathsAfter(change.workspace(), {previous.get()});
+    const std::vector<Guid> moved = updatePathsAfter(change.workspace(), previous.get(), nullptr);
     change.commit();
     catalog().cache.RemoveRelationshipByUUID(uuid);
     for (const Guid& item : moved) catalog().cache.ReplaceItem(item);

@@ -1,7 +1,7 @@
 // Adds, deletes and updates items and relationships.
 #pragma once
 
-#include <initializer_list>
+#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -29,10 +29,14 @@ class CatalogEdits : public CatalogEntry<CatalogEdits, ICatalogEdit> {
   Ref<ICatalogRelationship> placeIn(const Guid& container, ICatalogItem& item);
   void requireNoNamesake(ICatalogItem& item, ICatalogRelationship* place);
   void requireNewPair(ICatalogRelationship& relationship, const Guid& uuid);
-  std::vector<Guid> updatePaths(IWorkspace& workspace, const std::vector<Guid>& items, bool haveNewPaths = false);
-  std::vector<Guid> updatePathsAfter(IWorkspace& workspace, std::initializer_list<ICatalogRelationship*> changed);
+  std::vector<Guid> updatePaths(IWorkspace& workspace, const std::vector<Guid>& items, const BString* former = nullptr);
+  std::vector<Guid> updatePathsAfter(IWorkspace& workspace, ICatalogRelationship* previous,
+                                     ICatalogRelationship* present);
   std::optional<std::u16string> pathOf(IWorkspace& workspace, ICatalogItem& item);
-  std::vector<Guid> withContents(IWorkspace& workspace, const Guid& item);
+  void requireNotInItself(IWorkspace& workspace, const Guid& item);
+  std::vector<Guid> withContents(IWorkspace& workspace, const std::vector<Guid>& items);
+  void forEachContainment(IWorkspace& workspace, const char16_t* end, const std::vector<Guid>& items,
+                          const std::function<void(const Guid& container, const Guid& content)>& use);
 };
 
 }  // namespace vorn::catalog
