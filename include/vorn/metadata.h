@@ -44,7 +44,9 @@ struct IXmlPropertySet : IUnknown {
   // Writes a value; `type` is a vornXmlPropertyType and `mode` a vornXmlWriteMode. Synchronizers pass `markSync`: the
   // elements that they create get the attribute Sync="TRUE", and they overwrite only elements that still have it.
   // Any other write removes the attribute, so what a person wrote is kept. Predicates are dropped from the steps that
-  // are created. If the path then still has no match, the result is E_FAIL. A failure leaves no new elements.
+  // are created. If the path then still has no match, the result is E_FAIL. A failure leaves no new elements. A prefix
+  // is part of the name and not checked: if it is new, declare it as well, for example with SetAttribute(".",
+  // "xmlns:gmd").
   virtual HRESULT SetPropertyX(BSTR path, const VARIANT* value, int32_t type, int32_t mode,
                                VARIANT_BOOL markSync) noexcept = 0;
   // Deletes every match; S_FALSE if there is none.

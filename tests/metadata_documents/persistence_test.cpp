@@ -157,7 +157,8 @@ TEST(MetadataPersistenceTest, KeepsTheWhiteSpaceBesideText) {
       {"<m>\n  <a> <b>Big</b> <i>trees</i> of the town </a>\n</m>",
        "<m><a> <b>Big</b> <i>trees</i> of the town </a></m>"},
       {"<m> <a/> <![CDATA[x]]> <a/> </m>", "<m> <a/> <![CDATA[x]]> <a/> </m>"},
-      {"<m> <a> </a> <!--c--> <a>\n<b/>\n</a> </m>", "<m><a> </a><a><b/></a></m>"},
+      {"<m><a> <b>Big</b> <i>trees</i>\n</a></m>", "<m><a><b>Big</b> <i>trees</i></a></m>"},
+      {"<m>\n<a> </a>\n <!--c-->\n<a>\n<b/>\n</a> </m>", "<m><a> </a><a><b/></a></m>"},
       {"<m> <a xml:space='preserve'> <b/> </a> </m>", "<m><a xml:space='preserve'> <b/> </a></m>"},
   };
   for (const auto& [loaded, kept] : documents) EXPECT_EQ(rootXml(documentOf(loaded)), kept);
@@ -199,14 +200,15 @@ TEST(MetadataPersistenceTest, EditsCannotMakeADocumentUnreadable) {
   EXPECT_EQ(readToEnd(*stream), "old");
 }
 
-TEST(MetadataPersistenceTest, SerializingRemovesTheComments) {
+TEST(MetadataPersistenceTest, CommentsAreNotSerialized) {
   const Document document = documentOf("<?xml version='1.0'?><!--1--><m><a>x<!--2--></a><b/><b/></m>");
   const std::string expected = "<?xml version='1.0'?>\n<m><a>x</a><b/><b/></m>";
   EXPECT_EQ(savedBytes(query<IXmlPropertySet2>(throughXml(document.get()))), expected);
-  EXPECT_EQ(savedBytes(document), expected);
+  EXPECT_THAT(savedBytes(document), HasSubstr("<!--2-->"));
   BString xml;
   EXPECT_EQ(document->RemoveComments(bstr("a"), xml.out()), S_OK);
   EXPECT_EQ(xml.view(), u"<a>x</a>");
+  EXPECT_EQ(savedBytes(document), expected);
   EXPECT_EQ(document->RemoveComments(bstr("b"), xml.out()), S_FALSE);
   expectEveryFormReadsBack(document.get());
   expectDamageIsSurvived(document.get());

@@ -14,16 +14,20 @@ namespace {
 
 constexpr int kPreservesSpace = 1;  // in the parser's stack: the element has, or inherits, xml:space="preserve"
 
-// Deletes the white space between the children of an element, unless the element also holds text. libxml2's own option
-// would also delete the space in "<b>Big</b> <i>trees</i> of the town".
+// Deletes the white space between the children of an element, unless the element also holds text. A blank between two
+// children stays, as in "<p><b>Big</b> <i>trees</i></p>": indentation has a line feed. libxml2's own option would
+// delete it.
 void dropIndentation(const xmlNode* element) noexcept {
   if (!element || element->children == element->last) return;  // an only child may be a text of spaces
   const auto isBlank = [](xmlNode* node) { return node->type == XML_TEXT_NODE && xmlIsBlankNode(node); };
+  const auto separatesWords = [](const xmlNode* blank) {
+    return blank->prev && blank->next && !xmlStrchr(blank->content, '\n');
+  };
   for (xmlNode* child = element->children; child; child = child->next)
     if (!isBlank(child) && (child->type == XML_TEXT_NODE || child->type == XML_CDATA_SECTION_NODE)) return;
   for (xmlNode *child = element->children, *next; child; child = next) {
     next = child->next;
-    if (!isBlank(child)) continue;
+    if (!isBlank(child) || separatesWords(child)) continue;
     xmlUnlinkNode(child);
     xmlFreeNode(child);
   }

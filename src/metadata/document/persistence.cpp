@@ -73,11 +73,14 @@ HRESULT DocumentPersistence::GetSizeMax(uint64_t* size) noexcept {
 HRESULT DocumentPersistence::Serialize(IXMLSerializeData* data) noexcept {
   if (!data) return E_POINTER;
   return guard([&] {
-    BString xml;
-    check(entry<DocumentPaths>().RemoveComments(nullptr, xml.out()));
+    BString xml(u"");
+    if (document().hasTree()) {
+      const std::shared_ptr<XmlTree> copy = document().tree().copy();
+      DeleteNodes(selectFrom(copy->document(), "//comment()"), false);
+      xml = toUtf16(copy->document().xml());
+    }
     check(data->put_TypeName(BString(XmlPropertySet::about.xmlType)));
     check(data->put_TypeNamespaceURI(BString(c_xml_ns_vorn)));
-    if (!xml) xml = u"";
     check(data->AddString(BString(kDocumentElement), xml));
   });
 }
