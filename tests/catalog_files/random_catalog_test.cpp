@@ -4,6 +4,11 @@
 #include <random>
 #include <set>
 
+#include <vorn/data_elements.h>
+#include <vorn/dataset_services.h>
+#include <vorn/item_info.h>
+#include <vorn/metadata.h>
+
 #include "catalog_cache/cached_catalog.h"
 #include "catalog_files/files.h"
 #include "platform/values/guid_text.h"
@@ -85,8 +90,27 @@ class RandomCatalogTest : public testing::TestWithParam<std::tuple<bool, unsigne
     entry.name = name;
   }
 
+  // Stores metadata, from which the workspace derives the dataset's item information.
+  void documentDataset() {
+    const Guid uuid = any(isDataset);
+    if (uuid == Guid{}) return;
+    const auto document = create<IXmlPropertySet2>(CLSID_XmlPropertySet);
+    check(document->LoadFromText(BString(u"<metadata><dataIdInfo/></metadata>")));
+    const auto name = query<IMetadata>(ask(*datasetOf(entries_.at(uuid)), &IDataset::get_FullName));
+    ASSERT_EQ(name->SetMetadata(query<IPropertySet>(document).get()), S_OK) << lastError();
+  }
+
   // --- Items -----------------------------------------------------------------------------------------
 
+  void describe(const Ref<ICatalogItem>& item, const std::u16string& path) {
+    const auto definition = create<IDataElement>(CLSID_HistoricalMarkerDataElement);
+    check(definition->put_Name(ask(*item, &ICatalogItem::get_Name)));
+    check(definition->put_CatalogPath(BString(path)));
+    check(item->putref_DataElement(definition.get()));
+    const auto info = create<IItemInfo>(CLSID_ItemInfo);
+    check(info->put_Name(ask(*item, &ICatalogItem::get_Name)));
+    check(item->putref_ItemInfo(info.get()));
+  }
   void addItem() {
     Entry entry{.type = pick(2) ? kFolderItemType : kSketch, .container = anyContainer()};
     if (entry.container != Guid{} && entries_.at(entry.container).type == kFeatureDatasetItemType) entry.type = kSketch;
@@ -97,11 +121,15 @@ class RandomCatalogTest : public testing::TestWithParam<std::tuple<bool, unsigne
     Ref<ICatalogItem> added;
     EXPECT_EQ(edit_->AddItem(item.get(), entry.container, added.out()), error::InvalidName);
     check(item->put_Name(BString(entry.name)));
+    if (pick(2)) describe(item, (entry.container == Guid{} ? u"" : pathOf(entry.container)) + u'\\' + entry.name);
     ASSERT_EQ(edit_->AddItem(item.get(), entry.container, added.out()), S_OK) << lastError();
     for (auto get : {&ICatalogItem::get_Name, &ICatalogItem::get_PhysicalName, &ICatalogItem::get_Path})
       EXPECT_EQ(ask(*item, get).str(), ask(*added, get).str());
-    entries_[ask(*added, &ICatalogItem::get_UUID)] = entry;
+    const Guid uuid = ask(*added, &ICatalogItem::get_UUID);
+    entries_[uuid] = entry;
+    held_[uuid] = item;
   }
+  // Uses an object that was read just now, or one that is held since the item was added.
   void renameItem() {
     const Guid uuid = any([](const Entry& entry) { return !isDataset(entry); });
     if (uuid == Guid{}) return;
@@ -111,7 +139,7 @@ class RandomCatalogTest : public testing::TestWithParam<std::tuple<bool, unsigne
     check(filter->put_SubFields(BString(kFields[pick(std::size(kFields))])));
     check(filter->put_WhereClause(BString(u"UUID = '" + FormatGuidString(uuid) + u"'")));
     ASSERT_EQ(search_->SearchItems(filter.get(), nullptr, found.out()), S_OK) << lastError();
-    const auto item = itemsIn(found).at(0);
+    const auto item = pick(2) ? itemsIn(found).at(0) : held_.at(uuid);
     entries_.at(uuid).name = newName(u"Renamed ");
     check(item->put_Name(BString(entries_.at(uuid).name)));
     ASSERT_EQ(edit_->UpdateItem(item.get()), S_OK) << lastError();
@@ -122,7 +150,7 @@ class RandomCatalogTest : public testing::TestWithParam<std::tuple<bool, unsigne
       return entry.type != kFeatureClassItemType || entries_.at(entry.container).type != kFeatureDatasetItemType;
     });
     const Guid target = any([](const Entry& entry) { return entry.type == kFolderItemType; });
-    if (uuid == Guid{} || target == Guid{} || isWithin(target, uuid)) return;
+    if (uuid == Guid{} || target == Guid{}) return;
     Ref<ICatalogRelationshipsResultPortion> portion;
     ASSERT_EQ(search_->GetRelationshipsOfItem(uuid, vornFromDestination, nullptr, portion.out()), S_OK);
     for (const auto& each : elementsOf(ask(*portion, &ICatalogRelationshipsResultPortion::get_CatalogRelationships))) {
@@ -132,7 +160,10 @@ class RandomCatalogTest : public testing::TestWithParam<std::tuple<bool, unsigne
       check(each->put_OriginID(target));
       check(each->put_Type(entries_.at(uuid).type == kFolderItemType ? kFolderInFolder : kDatasetInFolder));
       const HRESULT result = edit_->UpdateRelationship(each.get());
-      ASSERT_EQ(result, links_.contains({target, uuid}) ? error::ItemRelationshipExists : S_OK) << lastError();
+      ASSERT_EQ(result, links_.contains({target, uuid}) ? error::ItemRelationshipExists
+                        : isWithin(target, uuid)        ? E_INVALIDARG
+                                                        : S_OK)
+          << lastError();
       if (result == S_OK) entries_.at(uuid).container = target;
     }
   }
@@ -170,10 +201,10 @@ class RandomCatalogTest : public testing::TestWithParam<std::tuple<bool, unsigne
 
   void makeOneStep() {
     using Step = void (RandomCatalogTest::*)();
-    constexpr Step kSteps[] = {&RandomCatalogTest::createDataset, &RandomCatalogTest::renameDataset,
-                               &RandomCatalogTest::addItem,       &RandomCatalogTest::addItem,
-                               &RandomCatalogTest::renameItem,    &RandomCatalogTest::moveItem,
-                               &RandomCatalogTest::relate,        &RandomCatalogTest::remove};
+    constexpr Step kSteps[] = {
+        &RandomCatalogTest::createDataset, &RandomCatalogTest::renameDataset, &RandomCatalogTest::addItem,
+        &RandomCatalogTest::addItem,       &RandomCatalogTest::renameItem,    &RandomCatalogTest::moveItem,
+        &RandomCatalogTest::relate,        &RandomCatalogTest::remove,        &RandomCatalogTest::documentDataset};
     const int choice = pick(std::size(kSteps));
     SCOPED_TRACE("action " + std::to_string(choice));
     (this->*kSteps[choice])();
@@ -203,6 +234,14 @@ class RandomCatalogTest : public testing::TestWithParam<std::tuple<bool, unsigne
       ASSERT_EQ(search_->GetItem(uuid, item.out()), S_OK) << lastError();
       EXPECT_EQ(ask(*item, &ICatalogItem::get_Path).view(), path.view());
       EXPECT_EQ(ask(*item, &ICatalogItem::get_IsLink), VARIANT_FALSE);
+      if (Ref<IUnknown> definition; succeeded(item->get_DataElement(definition.out()))) {
+        EXPECT_EQ(ask(*query<IDataElement>(definition), &IDataElement::get_Name).view(), name.view());
+        EXPECT_EQ(ask(*query<IDataElement>(definition), &IDataElement::get_CatalogPath).view(), path.view());
+      }
+      if (Ref<IItemInfo> info; item->get_ItemInfo(info.out()) == S_OK) {
+        EXPECT_EQ(ask(*info, &IItemInfo::get_Name).view(), name.view());
+        EXPECT_EQ(ask(*info, &IItemInfo::get_CatalogPath).view(), path.view());
+      }
       for (const Guid& type : {entry.type, entry.type == kFolderItemType ? kFolderItemType : kDatasetItemType}) {
         EXPECT_EQ(found([&](auto out) { return search_->GetItemByName(type, name, out); }), uuid);
         EXPECT_EQ(found([&](auto out) { return search_->GetItemByPhysicalName(type, name, out); }), uuid);
@@ -232,6 +271,7 @@ class RandomCatalogTest : public testing::TestWithParam<std::tuple<bool, unsigne
   std::mt19937 random_{std::get<unsigned>(GetParam())};
   Entries entries_;
   std::set<std::pair<Guid, Guid>> links_;
+  std::map<Guid, Ref<ICatalogItem>> held_;  // the objects that the host has added
   int count_ = 0;
 };
 
