@@ -128,6 +128,14 @@ struct IMemorySelection : IUnknown {
   virtual HRESULT KeepIDsInMemory() noexcept = 0;
 };
 
+// Implemented by all three classes, for searches that test rows against a selection.
+struct ISelectedIds : IUnknown {
+  static constexpr Guid iid{"6B0E4C52-9A3D-4F7B-B1C8-2D5E70A9F3E6"};
+  // Returns the set in which the selection keeps its ObjectIDs, or null if it keeps them in another way. Only the
+  // selection may change the set.
+  virtual HRESULT get_HeldIDs(IFIDSet** ids) noexcept = 0;
+};
+
 // Exposes the content of a CLSID_FIDSetSelection. The sets are the selection's own, and null if it has none.
 struct IFIDSetSelectionImpl : IUnknown {
   static constexpr Guid iid{"DDA69964-45DF-4364-845B-E3B122A30500"};

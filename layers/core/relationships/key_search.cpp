@@ -8,7 +8,7 @@
 #include "core/sql/sql.h"
 #include "core/tables/cursors.h"
 #include "core/tables/search_series.h"
-#include "framework/cloning/cloning.h"
+#include "core/tables/searches.h"
 #include "framework/text/text.h"
 
 namespace vorn {
@@ -58,12 +58,6 @@ class KeySearchCursor final : public Implements<KeySearchCursor, ReadingCursor, 
   Ref<IFields> fields_;
 };
 
-Ref<IQueryFilter> copyOfFilter(IQueryFilter& filter) {
-  Ref<IQueryFilter> copy = cloneOf(Ref(&filter));
-  if (!copy) throw Failure(E_INVALIDARG, u"The filter cannot be copied.");
-  return copy;
-}
-
 }  // namespace
 
 bool limitsRows(IQueryFilter* filter) {
@@ -89,7 +83,7 @@ bool isDistinct(IQueryFilter& filter) {
 Ref<IQueryFilter> filterForPairs(IQueryFilter* filter, const KeyField& relatedKey) {
   if (!filter) return nullptr;
   check(filter->AddField(BString(relatedKey.name())));
-  Ref<IQueryFilter> copy = copyOfFilter(*filter);
+  Ref<IQueryFilter> copy = selections::copyOfFilter(filter);
   if (const auto ids = query<IQueryFilterFIDSet>(copy)) check(ids->putref_FIDSet(nullptr));
   return copy;
 }
@@ -99,11 +93,7 @@ void KeySearch::add(const std::optional<RelationKey>& key) {
 }
 
 Ref<ICursor> KeySearch::open(IQueryFilter* filter, VARIANT_BOOL recycling) const {
-  Ref<IQueryFilter> own;
-  if (filter)
-    own = copyOfFilter(*filter);
-  else
-    check(create(CLSID_QueryFilter, own));
+  Ref<IQueryFilter> own = selections::copyOfFilter(filter);
   const size_t batchSize = limitsRows(filter) ? keys_.size() : keysPerSearch_;
   if (!keys_.empty()) return make<KeySearchCursor, ICursor>(target_, keys_, batchSize, std::move(own), recycling);
 

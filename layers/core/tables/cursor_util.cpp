@@ -2,8 +2,13 @@
 
 #include <fmt/format.h>
 
+#include <utility>
+
+#include <vorn/query.h>
+
 #include "core/errors.h"
 #include "core/sql/sql.h"
+#include "core/sql/time_limit.h"
 #include "framework/cloning/cloning.h"
 #include "framework/text/utf8.h"
 #include "platform/answer.h"
@@ -11,6 +16,54 @@
 
 namespace vorn {
 namespace {
+
+// Copies one property for each pair of a getter and a setter. `from` may be null.
+template <class I, class... Accessors>
+void copyProperties(const Ref<I>& from, IQueryFilter& copy, const Accessors&... accessors) {
+  if (!from) return;
+  const auto to = query<I>(&copy);
+  const auto copyOne = [&](const auto& accessor) {
+    const auto value = ask(*from, accessor.first);
+    if constexpr (requires { value.get(); })
+      check((*to.*accessor.second)(value.get()));
+    else
+      check((*to.*accessor.second)(value));
+  };
+  (copyOne(accessors), ...);
+}
+
+// Returns a filter that finds the same rows as one of the host's own.
+Ref<IQueryFilter> copyOfForeign(IQueryFilter& filter) {
+  const auto spatial = query<ISpatialFilter>(&filter);
+  Ref<IQueryFilter> copy;
+  check(create(spatial ? CLSID_SpatialFilter : CLSID_QueryFilter, copy));
+  copyProperties(Ref(&filter), *copy, std::pair(&IQueryFilter::get_SubFields, &IQueryFilter::put_SubFields),
+                 std::pair(&IQueryFilter::get_WhereClause, &IQueryFilter::put_WhereClause));
+  copyProperties(query<IQueryFilter3>(&filter), *copy,
+                 std::pair(&IQueryFilter3::get_OutputTimeOffset, &IQueryFilter3::putref_OutputTimeOffset));
+  copyProperties(query<IQueryFilterFIDSet>(&filter), *copy,
+                 std::pair(&IQueryFilterFIDSet::get_FIDSet, &IQueryFilterFIDSet::putref_FIDSet));
+  copyProperties(query<IQueryFilterDefinition>(&filter), *copy,
+                 std::pair(&IQueryFilterDefinition::get_PostfixClause, &IQueryFilterDefinition::put_PostfixClause),
+                 std::pair(&IQueryFilterDefinition::get_FilterDefs, &IQueryFilterDefinition::putref_FilterDefs));
+  copyProperties(query<IQueryFilterDefinition2>(&filter), *copy,
+                 std::pair(&IQueryFilterDefinition2::get_PrefixClause, &IQueryFilterDefinition2::put_PrefixClause));
+  copyProperties(spatial, *copy, std::pair(&ISpatialFilter::get_SearchOrder, &ISpatialFilter::put_SearchOrder),
+                 std::pair(&ISpatialFilter::get_SpatialRel, &ISpatialFilter::put_SpatialRel),
+                 std::pair(&ISpatialFilter::get_Geometry, &ISpatialFilter::putref_Geometry),
+                 std::pair(&ISpatialFilter::get_GeometryField, &ISpatialFilter::put_GeometryField),
+                 std::pair(&ISpatialFilter::get_SpatialRelDescription, &ISpatialFilter::put_SpatialRelDescription));
+  if (const auto paged = query<IQueryFilterDefinition3>(&filter)) {
+    int32_t offset = -1, limit = -1;
+    check(paged->GetOffsetAndLimit(&offset, &limit));
+    check(query<IQueryFilterDefinition3>(copy)->SetOffsetAndLimit(offset, limit));
+  }
+  Ref<ISpatialReference> output;
+  check(filter.get_OutputSpatialReference(nullptr, output.out()));
+  if (output) check(copy->putref_OutputSpatialReference(BString(u"Shape"), output.get()));  // whatever the field's name
+  limitTime(copy.get(), timeLimitOf(&filter));
+  return cloneOf(copy);  // which also copies the objects that the filter refers to
+}
 
 // Returns "OBJECTID IN (", with the table's own name for the ObjectID field.
 std::u16string startOfIdClause(ITable* table) {
@@ -31,7 +84,11 @@ std::vector<int64_t> objectIdsIn(const VARIANT& array) {
 
 HRESULT CursorUtil::CloneFilter(IQueryFilter* filter, Ref<IQueryFilter>& clone) noexcept {
   clone = nullptr;
-  return filter ? copyObject(filter, clone) : E_POINTER;
+  if (!filter) return E_POINTER;
+  return guard([&] {
+    clone = cloneOf(Ref(filter));
+    if (!clone) clone = copyOfForeign(*filter);
+  });
 }
 
 HRESULT CursorUtil::CreateIDWhereClause(ITable* table, std::span<const int64_t> ids, std::u16string& clause) noexcept {

@@ -15,7 +15,7 @@ namespace vorn {
 std::vector<int64_t> objectIdsIn(const VARIANT& array);
 
 namespace CursorUtil {
-// Returns E_POINTER for a null filter.
+// Copies a filter, also one of the host's own that cannot be cloned. Returns E_POINTER for null.
 HRESULT CloneFilter(IQueryFilter* filter, Ref<IQueryFilter>& clone) noexcept;
 
 // Builds the condition that a row's ObjectID is one of `ids`. Returns error::NoOidField for a table without

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include <vorn/collection_classes.h>
+#include <vorn/selections.h>
 #include <vorn/time_values.h>
 #include <vorn/virtual_tables.h>
 
@@ -238,6 +239,12 @@ Ids readIds(ICursor& cursor, vornSelectionOption option) {
 
 Ids readIds(IEnumIDs& ids) { return nextBatch(ids, SIZE_MAX); }
 Ids readIds(IFIDSet& ids) { return readIds(*ask(ids, &IFIDSet::get_IDs)); }
+
+Ref<IFIDSet> readIds(ISelectionSet& selection) {
+  const auto holder = query<ISelectedIds>(&selection);
+  const Ref<IFIDSet> held = holder ? ask(*holder, &ISelectedIds::get_HeldIDs) : nullptr;
+  return held ? held : idSetOf(readIds(*ask(selection, &ISelectionSet::get_IDs)));
+}
 
 void fetchOnlyIds(const RowRequest& request) {
   check(request.filter->put_SubFields(ask(*request.table, &ITable::get_OIDFieldName)));

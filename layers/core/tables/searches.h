@@ -20,13 +20,13 @@ using Ids = std::vector<int64_t>;
 using IdSpan = std::span<const int64_t>;
 
 // Runs the action, and changes the code of its failure to E_FAIL if `applies`. The error information still describes
-// the cause. The code for an id beyond 32 bits is kept.
+// the cause. The codes for a lack of memory and for an id beyond 32 bits are kept.
 template <class Action>
 decltype(auto) failingAsEFail(bool applies, Action&& action) {
   try {
     return action();
   } catch (Failure& failure) {
-    if (applies && failure.result != error::ValueTooWide) failure.result = E_FAIL;
+    if (applies && failure.result != error::ValueTooWide) failure.result = withoutReason(failure.result);
     throw;
   }
 }
@@ -84,6 +84,8 @@ int64_t objectIdOf(IRow& row);
 Ids readIds(ICursor& cursor, vornSelectionOption option = vornSelectionOptionAll);
 Ids readIds(IEnumIDs& ids);
 Ids readIds(IFIDSet& ids);  // does not move the position of the set
+// Returns the ObjectIDs of the selected rows. The set may belong to the selection, so it must not be changed.
+Ref<IFIDSet> readIds(ISelectionSet& selection);
 // Makes the filter fetch nothing but the ObjectID.
 void fetchOnlyIds(const RowRequest& request);
 Variant idArrayOf(IdSpan ids);

@@ -10,9 +10,9 @@
 #include "core/sql/sql.h"
 #include "framework/text/text.h"
 #include "framework/text/utf8.h"
+#include "storage/datasets/named_records.h"
 #include "storage/relationships/relationship_properties.h"
 #include "storage/schema/delta_tables.h"
-#include "storage/schema/metadata.h"
 #include "storage/schema/schema.h"
 #include "storage/schema/schema_tables.h"
 
@@ -149,12 +149,12 @@ void renameDataset(Connection& connection, const DatasetKind& kind, const Datase
   connection.run(update, std::string_view(), row.id);  // the dataset's old name must not count as taken
   requireFreeName(connection, name);
   connection.run(update, name, row.id);
-  renameMetadata(connection, row.name, name);
+  renameInRecords(connection, row.name, name);
   connection.announceSchemaChange();
 }
 
 void deleteDataset(Connection& connection, const DatasetKind& kind, int32_t id) {
-  if (const auto row = findDataset(connection, kind, id)) deleteMetadata(connection, row->name);
+  if (const auto row = findDataset(connection, kind, id)) deleteRecordsOf(connection, row->name);
   if (kind.type == vornDTTopology) connection.run("DELETE FROM vorn_TopoClasses WHERE TopologyID = ?", id);
   if (kind.type == vornDTGeometricNetwork)
     connection.run("UPDATE vorn_FeatureClasses SET GeomNetworkID = NULL WHERE GeomNetworkID = ?", id);

@@ -16,10 +16,10 @@
 #include "framework/text/text.h"
 #include "framework/text/utf8.h"
 #include "storage/datasets/dataset_rows.h"
+#include "storage/datasets/named_records.h"
 #include "storage/schema/attribute_rules.h"
 #include "storage/schema/delta_tables.h"
 #include "storage/schema/measure_fields.h"
-#include "storage/schema/metadata.h"
 #include "storage/schema/object_bytes.h"
 #include "storage/schema/schema_tables.h"
 #include "storage/schema/spatial_index.h"
@@ -510,6 +510,7 @@ void dropTable(Connection& connection, const TableSchema& table) {
   Connection::Change change(connection);
   requireDeletableClass(connection, table.id);
   connection.run(fmt::format("DROP {} {}", table.isView ? "VIEW" : "TABLE", table.sqlName));
+  deleteRecordsOf(connection, table.name);  // also of a table without a class id, which is not purged
   dropDependentTables(connection, table.id);
   purgeDroppedTables(connection);
   change.commit();
@@ -535,7 +536,7 @@ void renameTable(Connection& connection, const TableSchema& table, std::u16strin
   rename(quotedName(name));
   connection.run("UPDATE vorn_ObjectClasses SET Name = ? WHERE ID = ?", name, table.id);
   connection.run("UPDATE vorn_RelationshipClasses SET Name = ? WHERE ID = ?", name, table.relationshipClass);
-  renameMetadata(connection, table.name, name);
+  renameInRecords(connection, table.name, name);
   touchTable(connection, table);
   change.commit();
 }
@@ -564,7 +565,7 @@ void purgeDroppedTables(Connection& connection) {
   for (const auto& [id, name] : tables) {
     detachClass(connection, id);
     connection.run("DROP TABLE IF EXISTS " + spatialIndexName(id));
-    deleteMetadata(connection, name);
+    deleteRecordsOf(connection, name);
     connection.run("DELETE FROM vorn_FeatureClasses WHERE ObjectClassID = ?", id);
     connection.run(
         "DELETE FROM vorn_AttributeRules WHERE RuleID IN (SELECT ID FROM vorn_ValidationRules WHERE ClassID = ?)", id);

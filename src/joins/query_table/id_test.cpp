@@ -100,9 +100,9 @@ bool IdTest::accepts(IRow& row) {
 
 ResultSearch::ResultSearch(const OpenQuery& open, IQueryFilter* given) : filter(given) {
   if (!given || !open.ids) return;
-  const Ref<IFIDSet> ids = selections::idSetOfFilter(*given);
   std::unique_ptr<SqlQuery> clause = open.hasNumbers() ? clauseOnIds(open, *given) : nullptr;
   check(CursorUtil::CloneFilter(given, filter));
+  const Ref<IFIDSet> ids = selections::idSetOfFilter(*filter);  // the caller may change its own while rows are read
   addFields(open, clause.get(), *filter);
   if (open.hasNumbers()) requireNoOrderByIds(open, *filter);
   if (!ids && !clause) return;

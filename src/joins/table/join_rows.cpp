@@ -69,10 +69,6 @@ bool canSearchQuery(const JoinSettings& join, IQueryFilter* filter) {
   return !source.testsShape && !source.hasIdSet && !source.spansResult;
 }
 
-Ref<IFIDSet> idsOf(ISelectionSet& selection) {
-  return selections::idSetOf(selections::readIds(*ask(selection, &ISelectionSet::get_IDs)));
-}
-
 }  // namespace
 
 HRESULT JoinRows::FindField(BSTR name, int32_t* index) noexcept {
@@ -138,14 +134,14 @@ HRESULT JoinRows::search(ISelectionSet* selection, IQueryFilter* filter, VARIANT
       if (selection && !sameObject(ask(*selection, &ISelectionSet::get_Target).get(),
                                    joins::innermostSourceOf(settings.source).get()))
         return selections::searchWithIdSet({Ref<ITable>(this), selections::copyOfFilter(filter), recycling},
-                                           *idsOf(*selection));
+                                           *selections::readIds(*selection));
       return make<RelQueryCursor, ICursor>(settings, *this, filter, recycling, selection);
     }
 
     const Ref<IQueryFilter> both = filterOfQuery(settings, filter);
     Ref<ICursor> rows;
     if (selection)
-      rows = selections::searchIds({joined, selections::copyOfFilter(both.get()), recycling}, *idsOf(*selection));
+      rows = selections::searchIds({joined, selections::copyOfFilter(both.get()), recycling}, *selections::readIds(*selection));
     else
       check(joined->Search(both.get(), recycling, rows.out()));
     return joins::presentRows(std::move(rows), settings, *this, recycling != VARIANT_FALSE);

@@ -11,6 +11,7 @@
 #include "core/sql/sql.h"
 #include "core/tables/cursors.h"
 #include "core/tables/search_series.h"
+#include "core/tables/searches.h"
 #include "framework/cloning/cloning.h"
 #include "platform/or_throw.h"
 #include "platform/values/variant.h"
@@ -102,8 +103,7 @@ class BatchedInQueryCursorImpl final
     offerFeaturesOf(table);
     recycling_ = recycling;
     return guard([&] {
-      filter_ = cloneOf(Ref<IQueryFilter>(filter));
-      if (!filter_) throw Failure(E_POINTER);
+      filter_ = selections::copyOfFilter(filter);
       keepColumns(keyField);
       keepKeys(keys, quoteKeys != VARIANT_FALSE);
       keysPerSearch_ = limitsRows(filter_.get()) ? keys_.size() : kKeysPerSearch;

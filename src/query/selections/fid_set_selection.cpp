@@ -1,4 +1,6 @@
 // The selection that keeps ObjectIDs, or GlobalIDs, in memory. It works with any table.
+#include <unordered_set>
+
 #include <vorn/collections.h>
 
 #include "core/schema/field_lookup.h"
@@ -20,9 +22,7 @@ class GlobalIdStore final : public IdStore {
   void addMatches(IQueryFilter* filter, vornSelectionOption option) {
     const RowRequest request{table_, copyOfFilter(filter)};
     check(request.filter->put_SubFields(fieldName()));
-    const auto indexes = query<IClassFieldIndexes>(table_);
-    const int32_t field = indexes ? ask(*indexes, &IClassFieldIndexes::get_GlobalIDFieldIndex) : -1;
-    if (field < 0) throw Failure(error::FieldNotFound, u"The table has no GlobalID field.");
+    const int32_t field = fieldIndex();
     const Ref<ICursor> cursor = searchTable(request);
     for (Ref<IRow> row; fetched(cursor->NextRow(row.out())) && row;) {
       const Variant globalId = valueAt(*row, field);
@@ -34,34 +34,75 @@ class GlobalIdStore final : public IdStore {
 
   bool isEmpty() const { return ask(*exported(), &IStringSetExport::get_Count) == 0; }
 
-  int64_t count() override { return std::ssize(readIds(*enumerate())); }
+  int64_t count() override { return ask(rows(), &IFIDSet::Count); }
   void add(IdSpan) override { throwHoldsGlobalIds(); }
   void remove(IdSpan) override { throwHoldsGlobalIds(); }
-  Ids find(IdSpan) override { throwHoldsGlobalIds(); }
   bool followsRows() const noexcept override { return false; }  // the rows are searched for whenever they are needed
+  void hide(IdSpan) override { throwHoldsGlobalIds(); }
+  void show(IdSpan) override { throwHoldsGlobalIds(); }
   std::shared_ptr<IdStore> combined(vornSetOperation, ISelectionSetImpl&) override { throwHoldsGlobalIds(); }
 
   Ref<IEnumIDs> enumerate() override {
-    return enumerateList([this, owner = shared_from_this()] {
-      const RowRequest request{table_, copyOfFilter(nullptr)};
-      fetchOnlyIds(request);
-      return readIds(*search(request));
-    });
+    return enumerateList([this, owner = shared_from_this()] { return readIds(rows()); });
   }
   // The cursor never updates.
   Ref<ICursor> search(const RowRequest& request) override {
-    Variant globalIds;
-    check(exported()->ToArray(&globalIds.parray));
-    globalIds.vt = VT_ARRAY | VT_BSTR;
-    MultiPartStringList lists;
-    for (const BSTR globalId : elementsOf<BSTR>(globalIds)) lists.Add(sqlText(view(globalId)));
-    std::vector<std::u16string> conditions;
-    for (const std::u16string& list : lists.GetStringLists())
-      conditions.push_back(sqlName(fieldName().view()) + u" IN (" + list + u")");
-    return searchConditions({request.table, request.filter, request.recycling}, std::move(conditions));
+    return searchIds({request.table, request.filter, request.recycling}, rows());
   }
 
  private:
+  // What decides which rows have the GlobalIDs. The set of strings can only grow.
+  struct State {
+    int32_t globalIdCount = 0;
+    TableWriteCounts writes;
+    bool operator==(const State&) const = default;
+  };
+
+  // Returns the ObjectIDs of the rows, and searches for them only if they may have changed.
+  IFIDSet& rows() {
+    const auto counter = query<ITableWriteCounts>(table_);
+    State now{.globalIdCount = ask(*exported(), &IStringSetExport::get_Count)};
+    if (counter) now.writes = ask(*counter, &ITableWriteCounts::get_WriteCounts);
+    if (!rows_ || !counter || now != foundIn_) {
+      rows_ = idSetOf(findRows());
+      foundIn_ = now;
+    }
+    return *rows_;
+  }
+  // An index can find the rows of a short list. For a long one, reading all rows once takes less time.
+  Ids findRows() const {
+    Variant globalIds;
+    check(exported()->ToArray(&globalIds.parray));
+    globalIds.vt = VT_ARRAY | VT_BSTR;
+    std::unordered_set<std::u16string_view> wanted;
+    MultiPartStringList lists;
+    for (const BSTR globalId : elementsOf<BSTR>(globalIds)) {
+      wanted.insert(view(globalId));
+      lists.Add(sqlText(view(globalId)));
+    }
+    Ids ids;
+    if (wanted.empty()) return ids;
+    const RowRequest request{table_, copyOfFilter(nullptr)};
+    fetchOnlyIds(request);
+    const std::u16string field = sqlName(fieldName().view());
+    if (lists.GetStringLists().size() == 1)
+      return readIds(*searchConditions(request, {field + u" IN (" + lists.GetStringLists().front() + u")"}));
+    check(request.filter->AddField(fieldName()));
+    const int32_t column = fieldIndex();
+    const Ref<ICursor> cursor = searchTable(request);
+    for (Ref<IRow> row; fetched(cursor->NextRow(row.out())) && row;) {
+      const Variant globalId = valueAt(*row, column);
+      if (globalId.vt == VT_BSTR && wanted.contains(view(globalId.bstrVal))) ids.push_back(objectIdOf(*row));
+    }
+    return ids;
+  }
+
+  int32_t fieldIndex() const {
+    const auto indexes = query<IClassFieldIndexes>(table_);
+    const int32_t field = indexes ? ask(*indexes, &IClassFieldIndexes::get_GlobalIDFieldIndex) : -1;
+    if (field < 0) throw Failure(error::FieldNotFound, u"The table has no GlobalID field.");
+    return field;
+  }
   BString fieldName() const {
     const auto table = query<IGlobalIDClass>(table_);
     if (!table) throw Failure(error::FieldNotFound, u"The table has no GlobalID field.");
@@ -70,6 +111,8 @@ class GlobalIdStore final : public IdStore {
 
   const Ref<ITable> table_;
   Ref<IStringSet> set_;
+  Ref<IFIDSet> rows_;  // null until it is needed
+  State foundIn_;
 };
 
 constexpr SelectionRules kFidSetRules{.nullOperand = E_INVALIDARG, .setUpKeepsRows = true};

@@ -22,14 +22,16 @@ class RecordNumberStore final : public IdSetStore {
       throw Failure(E_FAIL, u"A record number cannot be negative.");
     IdSetStore::add(ids);
   }
-  void remove(IdSpan ids) override {
-    for (const int64_t id : ids)
-      if (std::in_range<int32_t>(id)) check(numbers_->Remove(static_cast<int32_t>(id)));
-  }
   Ref<ICursor> search(const RowRequest& request) override { return searchWithIdSet(request, *set()); }
   std::shared_ptr<IdStore> combined(vornSetOperation operation, ISelectionSetImpl& other) override {
     const auto others = ask(*query<IFileSelectionSetImpl>(&other), &IFileSelectionSetImpl::get_RecordNumberSet);
     return std::make_shared<RecordNumberStore>(applySetOperation(operation, *numbers_, others.get()));
+  }
+
+ protected:
+  void take(IdSpan ids) override {
+    for (const int64_t id : ids)
+      if (std::in_range<int32_t>(id)) check(numbers_->Remove(static_cast<int32_t>(id)));
   }
 
  private:

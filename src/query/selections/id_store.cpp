@@ -39,24 +39,46 @@ Ref<IEnumIDs> enumerateList(std::function<Ids()> load) {
   return makeIdEnumerator<IEnumIDs>([load = std::move(load)] { return Position{load()}; }, step);
 }
 
+Ids IdStore::hidden() const {
+  Ids ids(hidden_.count());
+  hidden_.copyFrom(INT64_MIN, ids);
+  return ids;
+}
+
+void MemoryStore::remove(IdSpan ids) {
+  take(ids);
+  for (const int64_t id : ids) hidden_.remove(id);
+}
+
+// After a failure, an id may be both shown and hidden. Either method then repeats what is missing.
+void MemoryStore::hide(IdSpan ids) {
+  Ids held;
+  std::ranges::copy_if(ids, std::back_inserter(held), [&](int64_t id) { return holds(id); });
+  for (const int64_t id : held) hidden_.add(id);
+  take(held);
+}
+
+void MemoryStore::show(IdSpan ids) {
+  Ids restored;
+  std::ranges::copy_if(ids, std::back_inserter(restored), [&](int64_t id) { return hidden_.contains(id); });
+  add(restored);
+  for (const int64_t id : restored) hidden_.remove(id);
+}
+
 int64_t IdSetStore::count() { return ask(*set_, &IFIDSet::Count); }
 
 void IdSetStore::add(IdSpan ids) {
   for (const int64_t id : ids) check(set_->Add(id));
 }
 
-void IdSetStore::remove(IdSpan ids) {
+void IdSetStore::take(IdSpan ids) {
   for (const int64_t id : ids) check(set_->Delete(id));
 }
 
-Ids IdSetStore::find(IdSpan ids) {
-  Ids found;
-  for (const int64_t id : ids) {
-    VARIANT_BOOL isFound = VARIANT_FALSE;
-    check(set_->Find(id, &isFound));
-    if (isFound) found.push_back(id);
-  }
-  return found;
+bool IdSetStore::holds(int64_t id) {
+  VARIANT_BOOL isFound = VARIANT_FALSE;
+  check(set_->Find(id, &isFound));
+  return isFound != VARIANT_FALSE;
 }
 
 Ref<IEnumIDs> IdSetStore::enumerate() { return ask(*set_, &IFIDSet::get_IDs); }
@@ -76,16 +98,10 @@ void RowList::add(IdSpan ids) {
     if (index_.add(id)) ids_.push_back(id);
 }
 
-void RowList::remove(IdSpan ids) {
+void RowList::take(IdSpan ids) {
   const int64_t before = index_.count();
   for (const int64_t id : ids) index_.remove(id);
   if (index_.count() != before) std::erase_if(ids_, [&](int64_t id) { return !index_.contains(id); });
-}
-
-Ids RowList::find(IdSpan ids) {
-  Ids found;
-  std::ranges::copy_if(ids, std::back_inserter(found), [&](int64_t id) { return index_.contains(id); });
-  return found;
 }
 
 Ref<IEnumIDs> RowList::enumerate() {

@@ -17,12 +17,15 @@ class IdStore : public std::enable_shared_from_this<IdStore> {
 
   virtual int64_t count() = 0;
   virtual void add(IdSpan ids) = 0;
-  virtual void remove(IdSpan ids) = 0;
-  // Returns those of the ids that are stored here.
-  virtual Ids find(IdSpan ids) = 0;
+  virtual void remove(IdSpan ids) = 0;  // also if they are hidden
   virtual Ref<IEnumIDs> enumerate() = 0;
-  // Whether the store holds ObjectIDs, of which those of deleted rows must be removed.
+  // Whether the store holds ObjectIDs, of which those of deleted rows must be hidden.
   virtual bool followsRows() const noexcept { return true; }
+  // Hides those of the ids that are stored here, because their rows were deleted. No other method returns them.
+  virtual void hide(IdSpan ids) = 0;
+  // Shows those of the ids again that are hidden, because their rows were restored.
+  virtual void show(IdSpan ids) = 0;
+  Ids hidden() const;
   virtual Ref<ICursor> search(const RowRequest& request) = 0;
   // `other` is in the same mode, and `operation` is valid.
   virtual std::shared_ptr<IdStore> combined(vornSetOperation operation, ISelectionSetImpl& other) = 0;
@@ -30,6 +33,21 @@ class IdStore : public std::enable_shared_from_this<IdStore> {
   virtual std::shared_ptr<IdStore> copy() { return nullptr; }
   // Keeps the ids in the workspace, if that is where they are, after the store is destroyed.
   virtual void persist() noexcept {}
+
+ protected:
+  IdSet hidden_;
+};
+
+// Keeps the ids in memory.
+class MemoryStore : public IdStore {
+ public:
+  void remove(IdSpan ids) override;
+  void hide(IdSpan ids) override;
+  void show(IdSpan ids) override;
+
+ protected:
+  virtual bool holds(int64_t id) = 0;
+  virtual void take(IdSpan ids) = 0;  // removes them from those that are not hidden
 };
 
 // Logs and refuses a count, or any id, beyond 32 bits.
@@ -54,17 +72,19 @@ Ref<Set> applySetOperation(vornSetOperation operation, Operator& first, Set* sec
 }
 
 // Keeps the ids in an IFIDSet.
-class IdSetStore : public IdStore {
+class IdSetStore : public MemoryStore {
  public:
   explicit IdSetStore(Ref<IFIDSet> set) noexcept : set_(std::move(set)) {}
   const Ref<IFIDSet>& set() const noexcept { return set_; }
 
   int64_t count() override;
   void add(IdSpan ids) override;
-  void remove(IdSpan ids) override;
-  Ids find(IdSpan ids) override;
   Ref<IEnumIDs> enumerate() override;
   Ref<ICursor> search(const RowRequest& request) override { return searchIds(request, *set_); }
+
+ protected:
+  bool holds(int64_t id) override;
+  void take(IdSpan ids) override;
 
  private:
   const Ref<IFIDSet> set_;
@@ -80,18 +100,20 @@ class FidSetStore final : public IdSetStore {
 };
 
 // The ids of a selection in row mode, in the order in which they were added. The rows are read when they are needed.
-class RowList final : public IdStore {
+class RowList final : public MemoryStore {
  public:
   const Ids& ids() const noexcept { return ids_; }
   bool contains(int64_t id) const noexcept { return index_.contains(id); }
 
   int64_t count() override { return std::ssize(ids_); }
   void add(IdSpan ids) override;  // skips those that are present
-  void remove(IdSpan ids) override;
-  Ids find(IdSpan ids) override;
   Ref<IEnumIDs> enumerate() override;
   Ref<ICursor> search(const RowRequest& request) override;
   std::shared_ptr<IdStore> combined(vornSetOperation operation, ISelectionSetImpl& other) override;
+
+ protected:
+  bool holds(int64_t id) override { return contains(id); }
+  void take(IdSpan ids) override;
 
  private:
   Ids ids_;

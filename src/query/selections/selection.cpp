@@ -58,6 +58,7 @@ class Selection final
       SelectionTables tables = SelectionTables::open(workspace);
       const Ref<ITable> target = tables.openTarget(selectionId);
       setUp({target, workspace}, [&] { return std::make_shared<TableStore>(std::move(tables), target, selectionId); });
+      suspectAll();  // rows may have been deleted since the selection was stored
     });
   }
 

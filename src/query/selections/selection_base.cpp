@@ -25,10 +25,7 @@ IdSet findRows(const Ref<ITable>& table, IdSpan ids) {
   return found;
 }
 
-void addIds(Ids& ids, const IdSet& added) {
-  IdWalk walk;
-  for (int64_t id = 0; walk.next(added, id);) ids.push_back(id);
-}
+void append(Ids& ids, const Ids& added) { ids.insert(ids.end(), added.begin(), added.end()); }
 
 }  // namespace
 
@@ -39,10 +36,7 @@ decltype(auto) SelectionBase::useStore(Action&& action) {
 
 // --- Set-up --------------------------------------------------------------------------------------
 
-void SelectionBase::FinalRelease() noexcept {
-  if (isPersistent_) static_cast<void>(guard([&] { followRows(); }));
-  watch_ = {};
-}
+void SelectionBase::FinalRelease() noexcept { watch_ = {}; }
 
 SelectionBase::RowWatch SelectionBase::watchRows(ITable* table) {
   RowWatch watch{.counter = query<ITableWriteCounts>(table)};
@@ -63,7 +57,6 @@ void SelectionBase::setUp(Target target, const std::function<std::shared_ptr<IdS
   watch_ = std::move(watch);
   suspects_.clear();
   areAllSuspect_ = false;
-  deleted_.clear();
   if (isPersistent_) persist();
 }
 
@@ -153,10 +146,7 @@ HRESULT SelectionBase::onUndoOrRedo() noexcept {
   const HRESULT result = guard([&] {
     const auto undone = undoneRowsOf(target_.table.get());
     if (!undone) return S_FALSE;
-    for (const Ids* ids : {&undone->removed, &undone->restored})
-      suspects_.insert(suspects_.end(), ids->begin(), ids->end());
-    // The undo may also have restored ids that were removed from a store in the workspace.
-    addIds(suspects_, deleted_);
+    for (const Ids* ids : {&undone->removed, &undone->restored}) append(suspects_, *ids);
     if (watch_.counter && watch_.rollbacks < rollbacksOf(*watch_.counter)) ++watch_.rollbacks;
     return S_OK;
   });
@@ -182,7 +172,7 @@ void SelectionBase::followRows() {
     });
   if (areAllSuspect_) {
     suspects_ = useStore([](IdStore& store) { return readIds(*store.enumerate()); });
-    addIds(suspects_, deleted_);
+    append(suspects_, ids_->hidden());
   }
   if (suspects_.empty()) return;
   std::ranges::sort(suspects_);
@@ -190,22 +180,11 @@ void SelectionBase::followRows() {
 
   IdSet existing;  // none if the table was dropped
   unlessDropped([&] { existing = findRows(target_.table, suspects_); });
-  Ids gone, restored;
-  for (const int64_t id : suspects_) {
-    if (!existing.contains(id))
-      gone.push_back(id);
-    else if (deleted_.contains(id))
-      restored.push_back(id);
-  }
+  const auto isGone = [&](int64_t id) { return !existing.contains(id); };
+  const auto restored = std::ranges::partition(suspects_, isGone);
   useStore([&](IdStore& store) {
-    gone = store.find(gone);
-    for (const int64_t id : gone) deleted_.add(id);
-    if (!gone.empty()) store.remove(gone);
-    // They may be present, because a rollback also restores the ids of a store in the workspace.
-    IdSet present;
-    for (const int64_t id : store.find(restored)) present.add(id);
-    std::erase_if(restored, [&](int64_t id) { return present.contains(id); });
-    if (!restored.empty()) store.add(restored);
+    store.hide({suspects_.begin(), restored.begin()});
+    store.show(restored);
   });
   suspects_ = Ids();
   areAllSuspect_ = false;
@@ -286,7 +265,6 @@ HRESULT SelectionBase::RemoveList(int64_t count, const int64_t* oids) noexcept {
     prepare();
     const IdSpan ids(oids, count);
     useStore([&](IdStore& store) { store.remove(ids); });
-    for (const int64_t id : ids) deleted_.remove(id);
   });
 }
 
@@ -329,7 +307,14 @@ HRESULT SelectionBase::ContainsRow(IRow* row, VARIANT_BOOL* contains) noexcept {
   return produce(contains, [&] { return storeAs<RowList>()->contains(objectIdOf(*row)); });
 }
 
-void SelectionBase::renewStore() { ids_ = storeWith(target_, readIds(*enumerate())); }
+void SelectionBase::renewStore() {
+  Ids ids = readIds(*enumerate());
+  const Ids hidden = ids_->hidden();
+  append(ids, hidden);
+  const std::shared_ptr<IdStore> store = storeWith(target_, ids);
+  failingAsEFail(rules_.storeFailuresAreEFail, [&] { store->hide(hidden); });
+  ids_ = store;
+}
 
 void SelectionBase::convertToIds() {
   prepare();
@@ -410,9 +395,25 @@ HRESULT SelectionBase::Combine(ISelectionSet* other, vornSetOperation operation,
     }
     requireKnownOperation(operation);
     const Ref<SelectionBase> combined = newSelection();
-    combined->setUp(target_,
-                    [&] { return useStore([&](IdStore& store) { return store.combined(operation, *operand); }); });
+    combined->setUp(target_, [&] {
+      return useStore([&](IdStore& store) {
+        std::shared_ptr<IdStore> result = store.combined(operation, *operand);
+        // The database also combines the ids that either operand hides.
+        result->remove(store.hidden());
+        if (const auto* same = implementationOf<SelectionBase>(rows.get(), classInfo().clsid))
+          result->remove(same->ids_->hidden());
+        return result;
+      });
+    });
     return combined;
+  });
+}
+
+HRESULT SelectionBase::get_HeldIDs(IFIDSet** ids) noexcept {
+  return produce(ids, [&] {
+    followRows();
+    const auto* const store = storeAs<IdSetStore>();
+    return store ? store->set() : nullptr;
   });
 }
 

@@ -42,8 +42,8 @@ struct Target {
 class SelectionBase
     : public Implements<SelectionBase, Also<ISelectionSet, ISelectionSet64>, Also<ISelectionSet2, ISelectionSet64>,
                         Also<ISelectionSet3, ISelectionSet64>, ISelectionSet64,
-                        Also<ISelectionSetImpl, ISelectionSetImpl2>, ISelectionSetImpl2, IObjectClassEvents,
-                        IRowDeletionEvents, IWorkspaceEditEvents> {
+                        Also<ISelectionSetImpl, ISelectionSetImpl2>, ISelectionSetImpl2, ISelectedIds,
+                        IObjectClassEvents, IRowDeletionEvents, IWorkspaceEditEvents> {
  public:
   static constexpr ClassInfo about{.name = u"SelectionBase"};
   void FinalRelease() noexcept override;
@@ -85,6 +85,8 @@ class SelectionBase
   HRESULT UpdateInternal(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept override;
   HRESULT get_InMemory(VARIANT_BOOL* inRowMode) noexcept override { return answer(inRowMode, holdsRows()); }
 
+  HRESULT get_HeldIDs(IFIDSet** ids) noexcept override;
+
   HRESULT OnCreate(IObject*) noexcept override { return S_OK; }
   HRESULT OnDelete(IObject* object) noexcept override;
   HRESULT OnChange(IObject*) noexcept override { return S_OK; }
@@ -116,8 +118,10 @@ class SelectionBase
   }
   // Connects the events before `makeStore` is called, so that nothing can fail once the ids are stored.
   void setUp(Target target, const std::function<std::shared_ptr<IdStore>()>& makeStore);
-  // Removes the ids of deleted rows, and adds those of restored ones.
+  // Hides the ids of deleted rows, and shows those of restored ones.
   void followRows();
+  // Makes followRows compare all ids with the table.
+  void suspectAll() noexcept { areAllSuspect_ = true; }
   // The same, but throws before a set-up.
   void prepare();
   void convertToIds();
@@ -156,12 +160,9 @@ class SelectionBase
   bool isPersistent_ = false;
   std::shared_ptr<IdStore> ids_;  // null before a set-up
   // The rows that may have been deleted or restored since the store was last compared with the table. They are compared
-  // when the selection is next used, because a store may not write to the workspace while the table is changing.
+  // when the selection is next used.
   Ids suspects_;
-  bool areAllSuspect_ = false;  // the selected and the deleted ones
-  // The rows that were deleted while they were selected. If one exists again, it is selected. It stays in this set,
-  // because a rollback may take it out of a store in the workspace.
-  IdSet deleted_;
+  bool areAllSuspect_ = false;
 };
 
 }  // namespace vorn::selections

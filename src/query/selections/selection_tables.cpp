@@ -160,10 +160,14 @@ SelectionTables SelectionTables::place(ITable& target, IWorkspace* container) {
   return openOrCreate(container);
 }
 
+bool SelectionTables::holds(ITable& target) const {
+  return !query<IVirtualTable>(&target) && sameObject(workspaceOfTable(&target).get(), workspace.get());
+}
+
 int32_t SelectionTables::addSelection(ITable& target) const {
   const auto dataset = query<IDataset>(&target);
   if (!dataset) throw Failure(E_FAIL, u"The table has no name.");
-  const Variant name(ask(*dataset, &IDataset::get_Name));
+  const Variant name(holds(target) ? ask(*dataset, &IDataset::get_Name) : BString(u""));
   const Ref<IRowBuffer> buffer = ask(*selections, &ITable::CreateRowBuffer);
   check(buffer->put_Value(kTargetNameColumn, &name));
   const Ref<ICursor> cursor = openInsert(*selections, VARIANT_FALSE);
@@ -186,7 +190,8 @@ Ref<ITable> SelectionTables::openTarget(int32_t id) const {
   Ref<IRow> row;
   check(selections->GetRow(id, row.out()));
   const Variant name = valueAt(*row, kTargetNameColumn);
-  if (name.vt != VT_BSTR) throw Failure(E_FAIL, u"The stored selection names no table.");
+  if (name.vt != VT_BSTR || view(name.bstrVal).empty())
+    throw Failure(E_FAIL, u"The workspace does not hold the table of the stored selection.");
   Ref<ITable> target;
   check(tableAccessOf(workspace.get())->OpenTable(name.bstrVal, target.out()));
   return target;

@@ -3,6 +3,9 @@
 //   Selections       one row for each selection: SelectionID (the ObjectID) and TargetName
 //   SelectedObjects  one row for each selected id: SelectionID and ObjectID
 //
+// The workspace keeps TargetName up to date when the table is renamed, and deletes the rows of both tables when it is
+// dropped. The name is empty for a table that the workspace does not hold, such as a joined one.
+//
 // All functions throw on a failure.
 #pragma once
 
@@ -27,6 +30,8 @@ struct SelectionTables {
   // Chooses the target's own workspace if that can store selections, and otherwise `container`.
   static SelectionTables place(ITable& target, IWorkspace* container);
 
+  // Whether the target is a table of the workspace that holds these tables.
+  bool holds(ITable& target) const;
   // Adds a row to "Selections" and returns its SelectionID.
   int32_t addSelection(ITable& target) const;
   // False also if the table itself is gone.

@@ -4,15 +4,12 @@
 
 #include <algorithm>
 
-#include <vorn/geometry.h>
 #include <vorn/query.h>
-#include <vorn/virtual_tables.h>
 
 #include "core/schema/field_lookup.h"
 #include "core/sql/sql.h"
 #include "core/tables/cursor_util.h"
 #include "core/workspace/own_transaction.h"
-#include "core/workspace/workspaces.h"
 #include "framework/text/utf8.h"
 #include "platform/answer.h"
 #include "platform/values/variant.h"
@@ -50,15 +47,6 @@ std::vector<std::string> combiningStatements(vornSetOperation operation, int32_t
       return {insertWhere(fmt::format("SelectionID IN ({}, {}) GROUP BY ObjectID", first, second)),
               removeAll(fmt::format("{} AND ObjectID IN ({})", idsOf(first), idsOf(second)))};
   }
-}
-
-// Whether the database finds the rows of the search through the table's spatial index.
-bool usesSpatialIndex(IQueryFilter& filter) {
-  const auto spatial = query<ISpatialFilter>(&filter);
-  if (!spatial || !ask(*spatial, &ISpatialFilter::get_Geometry)) return false;
-  const vornSpatialRelEnum relation = ask(*spatial, &ISpatialFilter::get_SpatialRel);
-  return relation != vornSpatialRelUndefined && relation != vornSpatialRelRelation &&
-         ask(*spatial, &ISpatialFilter::get_SearchOrder) == vornSearchOrderSpatial;
 }
 
 }  // namespace
@@ -107,7 +95,7 @@ void TableStore::execute(std::string_view statement) { check(workspace()->Execut
 int64_t TableStore::count() {
   int64_t count = 0;
   if (exists()) check(tables_.selectedObjects->RowCount(filterForSelection(id_).get(), &count));
-  return count;
+  return count - std::ssize(find(hidden()));
 }
 
 void TableStore::add(IdSpan ids) {
@@ -129,7 +117,7 @@ void TableStore::add(IdSpan ids) {
 }
 
 void TableStore::remove(IdSpan ids) {
-  if (!exists()) return;
+  if (ids.empty() || !exists()) return;
   OwnTransaction transaction(workspace().get());
   while (!ids.empty()) {
     const IdSpan batch = ids.last(std::min(ids.size(), kIdsPerStatement));
@@ -138,6 +126,14 @@ void TableStore::remove(IdSpan ids) {
     ids = ids.first(ids.size() - batch.size());
   }
   transaction.commit();
+}
+
+void TableStore::hide(IdSpan ids) {
+  for (const int64_t id : find(ids)) hidden_.add(id);
+}
+
+void TableStore::show(IdSpan ids) {
+  for (const int64_t id : ids) hidden_.remove(id);
 }
 
 Ids TableStore::find(IdSpan ids) {
@@ -166,20 +162,36 @@ Ids TableStore::read(std::string_view condition) {
   return ids;
 }
 
-Ref<IEnumIDs> TableStore::enumerate() {
-  return enumerateList([this, owner = shared_from_this()] { return failingAsEFail(true, [&] { return read(); }); });
+Ids TableStore::shown() {
+  Ids ids = read();
+  std::erase_if(ids, [&](int64_t id) { return hidden_.contains(id); });
+  return ids;
 }
 
-// The database joins the target with the stored ids if it holds both. Otherwise the ids are read and passed to the
+bool TableStore::isLarge() {
+  constexpr int32_t kMost = 1000;
+  const Ref<IQueryFilter> filter = filterForSelection(id_);
+  check(query<IQueryFilterDefinition3>(filter)->SetOffsetAndLimit(0, kMost + 1));
+  int64_t count = 0;
+  check(tables_.selectedObjects->RowCount(filter.get(), &count));
+  return count > kMost;
+}
+
+Ref<IEnumIDs> TableStore::enumerate() {
+  return enumerateList([this, owner = shared_from_this()] { return failingAsEFail(true, [&] { return shown(); }); });
+}
+
+// The database compares the target with the stored ids if it holds both. Otherwise the ids are read and passed to the
 // table.
 Ref<ICursor> TableStore::search(const RowRequest& request) {
-  const bool canJoin = !query<IVirtualTable>(target_) &&
-                       sameObject(workspaceOfTable(target_.get()).get(), workspace().get()) && exists();
-  if (!canJoin) return searchIds(request, *idSetOf(read()), {.size = kIdsPerSearchAcross, .failsAsEFail = true});
+  if (!tables_.holds(*target_) || !exists())
+    return searchIds(request, *idSetOf(shown()), {.size = kIdsPerSearchAcross, .failsAsEFail = true});
   std::u16string condition;
-  if (usesSpatialIndex(*request.filter)) {
-    // The plus sign makes the database look up each row that the spatial index finds. It would otherwise read all
-    // stored ids first.
+  const FilterUse use(*request.filter);
+  const bool hasConditions = use.hasWhereClause || use.hasDefinitions || use.hasIdSet || use.testsShape;
+  if (hasConditions && isLarge()) {
+    // The plus sign makes the database look up each row that satisfies the other conditions. It would otherwise read
+    // all stored ids first.
     const std::u16string id = sqlName(ask(*target_, &ITable::get_OIDFieldName).view());
     condition =
         toUtf16(fmt::format("({}, +{}) IN (SELECT SelectionID, ObjectID FROM SelectedObjects)", id_, toUtf8(id)));
@@ -200,7 +212,7 @@ std::shared_ptr<IdStore> TableStore::combined(vornSetOperation operation, ISelec
   if (storage) {
     for (const std::string& statement : combiningStatements(operation, result->id_, first, second)) execute(statement);
   } else {
-    const auto own = query<IFIDSetOperator>(idSetOf(read()));
+    const auto own = query<IFIDSetOperator>(idSetOf(shown()));
     result->add(readIds(*applySetOperation(operation, *own, idSetOf(idsOf(other)).get())));
   }
   transaction.commit();

@@ -4,6 +4,9 @@
 // is cached, and every method first checks that the selection's row still exists. If it is gone, the store is empty,
 // and takes a new SelectionID when it needs one. This relies on the workspace never issuing a SelectionID twice.
 //
+// Only the caller's changes of the selection are written. The ids of deleted rows stay in the table, and are hidden in
+// memory, so that any rollback leaves exactly the ids that were selected before.
+//
 // A write is atomic only outside the user's transaction. Inside it, a failed add or remove may be partly done.
 #pragma once
 
@@ -29,7 +32,8 @@ class TableStore final : public IdStore {
   int64_t count() override;
   void add(IdSpan ids) override;
   void remove(IdSpan ids) override;
-  Ids find(IdSpan ids) override;
+  void hide(IdSpan ids) override;
+  void show(IdSpan ids) override;
   Ref<IEnumIDs> enumerate() override;
   Ref<ICursor> search(const RowRequest& request) override;
   std::shared_ptr<IdStore> combined(vornSetOperation operation, ISelectionSetImpl& other) override;
@@ -38,7 +42,11 @@ class TableStore final : public IdStore {
  private:
   bool exists() const { return tables_.hasSelection(id_); }
   void renewIfGone();
+  bool isLarge();
+  // These two include the hidden ids.
   Ids read(std::string_view condition = {});
+  Ids find(IdSpan ids);
+  Ids shown();
   void execute(std::string_view statement);
 
   SelectionTables tables_;
