@@ -81,12 +81,8 @@ class Trial {
       if (failed(result) && run.repeatsCall) repeated = make(call);
       return S_OK;
     });
-    // Selections report all failures of their tables as E_FAIL.
-    const std::string_view resource = kResources[run.resource].second, name = change_.name;
-    const bool isSelection = name.find("Selection") != name.npos;
-    if (failed(result) && resource.starts_with("allocation")) {
-      EXPECT_TRUE(result == E_OUTOFMEMORY || (isSelection && result == E_FAIL))
-          << name << ": " << run.str() << ": reported as " << std::hex << result;
+    if (failed(result) && std::string_view(kResources[run.resource].second).starts_with("allocation")) {
+      EXPECT_EQ(result, E_OUTOFMEMORY) << change_.name << ": " << run.str();
     }
     // A temporary file that cannot be deleted stays.
     if (kResources[run.resource].first == Resource::Unlink)

@@ -18,7 +18,12 @@ class FollowedRowsTest : public TreesTest, public testing::WithParamInterface<Gu
   struct Chosen {
     Ref<ISelectionSet> selection;
     std::set<int64_t> ids;
-    bool isStored;
+    int32_t number;
+  };
+  // What a rollback restores: the trees, and the selections whose ids are stored in the workspace.
+  struct State {
+    Heights living;
+    std::map<int32_t, std::set<int64_t>> stored;
   };
 
   size_t random(size_t below) { return below ? random_() % below : 0; }
@@ -36,17 +41,39 @@ class FollowedRowsTest : public TreesTest, public testing::WithParamInterface<Gu
     return ids;
   }
 
-  void choose(bool mayStore) {
+  void hold(const Ref<ISelectionSet>& selection, std::set<int64_t> ids) {
+    held.push_back({selection, std::move(ids), ++lastNumber_});
+  }
+  static bool isStored(const Chosen& chosen) {
+    return ask(*query<ISelectionSetImpl>(chosen.selection), &ISelectionSetImpl::get_Storage) != nullptr;
+  }
+  State state() const {
+    State state{living, {}};
+    for (const Chosen& chosen : held)
+      if (isStored(chosen)) state.stored.emplace(chosen.number, chosen.ids);
+    return state;
+  }
+  void restore(const State& state, bool withSelections) {
+    living = state.living;
+    if (!withSelections) return;
+    for (Chosen& chosen : held) {
+      if (!isStored(chosen)) continue;
+      const auto found = state.stored.find(chosen.number);
+      chosen.ids = found == state.stored.end() ? std::set<int64_t>() : found->second;
+    }
+  }
+
+  void choose() {
     const Oids ids = sample(160);
     const auto type = static_cast<vornSelectionType>(1 + random(3));
     Ref<ISelectionSet> selection;
-    const size_t kind = random(mayStore ? 4 : 3);
+    const size_t kind = random(4);
     if (kind == 0)
       ASSERT_EQ(trees->Select(among(ids).get(), type, vornSelectionOptionAll, nullptr, selection.out()), S_OK);
     else
       selection =
           select(std::array{CLSID_FIDSetSelection, CLSID_FileSelection, CLSID_Selection}[kind - 1], among(ids), type);
-    held.push_back({selection, {ids.begin(), ids.end()}, kind == 3});
+    hold(selection, {ids.begin(), ids.end()});
   }
 
   int64_t insertTree(int32_t height) {
@@ -57,9 +84,19 @@ class FollowedRowsTest : public TreesTest, public testing::WithParamInterface<Gu
     return *wholeNumberOf(id);
   }
 
-  // Changes the trees, and also narrows, combines and changes selections that are not stored.
+  // Stores the ids if they are not, and opens the selection again.
+  void reopen(Chosen& chosen) {
+    if (chosen.selection->MakePersistent() == E_NOTIMPL) return;
+    const int32_t id = selectionIdOf(chosen.selection);
+    chosen.selection = nullptr;
+    const auto opened = create<ISelectionSetImpl>(CLSID_Selection);
+    ASSERT_EQ(opened->AttachStorage(workspace.get(), id), S_OK) << lastError();
+    chosen.selection = query<ISelectionSet>(opened);
+  }
+
+  // Changes the trees, and also narrows, combines, stores and changes selections.
   void edit() {
-    const size_t action = random(7);
+    const size_t action = random(8);
     if (action == 0 || living.size() < 20) {
       const auto height = static_cast<int32_t>(random(1000));
       living[insertTree(height)] = height;
@@ -72,25 +109,28 @@ class FollowedRowsTest : public TreesTest, public testing::WithParamInterface<Gu
       ASSERT_EQ(trees->DeleteSearchedRows(among(ids).get()), S_OK) << lastError();
       for (const int64_t id : ids) living.erase(id);
     } else if (action == 3) {
-      choose(false);
+      choose();
     } else if (!held.empty()) {
       Chosen& chosen = held[random(held.size())];
-      if (chosen.isStored) return;
       const Oids ids = sample(30);
       if (action == 4) {
         Ref<ISelectionSet> narrowed;
         ASSERT_EQ(chosen.selection->Select(among(ids).get(), vornSelectionTypeIDs, vornSelectionOptionAll, nullptr,
                                            narrowed.out()),
                   S_OK);
-        Chosen result{narrowed, {}, false};
-        std::ranges::set_intersection(visible(chosen), ids, std::inserter(result.ids, result.ids.end()));
-        held.push_back(result);
+        std::set<int64_t> both;
+        std::ranges::set_intersection(visible(chosen), ids, std::inserter(both, both.end()));
+        hold(narrowed, both);
       } else if (action == 5) {
         const Oids own = visible(chosen);
-        held.push_back({combine(chosen.selection, vornSetUnion, chosen.selection), {own.begin(), own.end()}, false});
+        hold(combine(chosen.selection, vornSetUnion, chosen.selection), {own.begin(), own.end()});
+      } else if (action == 6) {
+        reopen(chosen);
       } else {
-        ASSERT_EQ(addList(chosen.selection, ids), S_OK);
-        chosen.ids.insert(ids.begin(), ids.end());
+        Oids added;  // stored ids would be counted twice
+        std::ranges::set_difference(ids, chosen.ids, std::back_inserter(added));
+        ASSERT_EQ(addList(chosen.selection, added), S_OK);
+        chosen.ids.insert(added.begin(), added.end());
         const Oids removed = sample(30);
         ASSERT_EQ(removeList(chosen.selection, removed), S_OK);
         for (const int64_t id : removed) chosen.ids.erase(id);
@@ -123,8 +163,10 @@ class FollowedRowsTest : public TreesTest, public testing::WithParamInterface<Gu
     while (held.size() > 12) held.erase(held.begin() + random(held.size()));
   }
 
-  // Deletes a field before the height, adds one at the end, and then writes heights through a selection.
+  // Renames the table, deletes a field before the height, adds one at the end, and then writes heights through a
+  // selection.
   void changeSchema() {
+    ASSERT_EQ(query<IDataset>(trees)->Rename(BString(u"Trees" + toUtf16(std::to_string(step_)))), S_OK) << lastError();
     const auto first = fieldAt(*ask(*trees, &ITable::get_Fields), 1);
     if (ask(*first, &IField::get_Name).view().starts_with(u"Old")) {
       ASSERT_EQ(trees->DeleteField(first.get()), S_OK);
@@ -153,12 +195,15 @@ class FollowedRowsTest : public TreesTest, public testing::WithParamInterface<Gu
   int32_t step_ = 0;
 
  private:
-  std::mt19937 random_{11};
+  int32_t lastNumber_ = 0;
+  std::mt19937 random_{static_cast<uint32_t>(testing::UnitTest::GetInstance()->random_seed() + 11)};
 };
 INSTANTIATE_TEST_SUITE_P(, FollowedRowsTest, testing::Values(CLSID_LocalWorkspaceFactory, CLSID_FolderWorkspaceFactory),
                          [](const auto& info) { return std::string(info.index ? "Folder" : "Local"); });
 
+// Run with --gtest_shuffle --gtest_repeat=100 to try many seeds.
 TEST_P(FollowedRowsTest, SelectionsOfEveryClassFollowRandomEdits) {
+  SCOPED_TRACE(testing::UnitTest::GetInstance()->random_seed());
   workspace = newWorkspace(folder.file("edited.db"), GetParam());
   constexpr vornFieldType kNumber = vornFieldTypeInteger;
   trees = newTable(
@@ -169,11 +214,12 @@ TEST_P(FollowedRowsTest, SelectionsOfEveryClassFollowRandomEdits) {
 
   const auto session = query<IWorkspaceEdit>(workspace);
   const auto transactions = query<ITransactions>(workspace);
-  std::vector<Heights> done, undone;  // the trees before each operation, and after each one that was undone
-  Heights saved;
+  const bool rollsSelectionsBack = GetParam() == CLSID_LocalWorkspaceFactory;  // in an edit session
+  std::vector<State> done, undone;  // before each operation, and after each one that was undone
+  State saved;
   bool isEditing = false;
   const auto operate = [&](auto&& finish) {
-    const Heights before = living;
+    const State before = state();
     for (size_t edits = 1 + random(4); edits > 0; --edits) {
       edit();
       if (random(2)) verify();
@@ -184,41 +230,43 @@ TEST_P(FollowedRowsTest, SelectionsOfEveryClassFollowRandomEdits) {
     const size_t action = random(10);
     SCOPED_TRACE(testing::Message() << "step " << step_ << ", action " << action << ", editing " << isEditing);
     if (!isEditing && action < 3) {
-      choose(true);
+      choose();
     } else if (!isEditing && action == 3) {
       changeSchema();
     } else if (!isEditing && action < 6) {
       ASSERT_EQ(transactions->StartTransaction(), S_OK) << lastError();
-      operate([&](const Heights& before) {
+      operate([&](const State& before) {
         ASSERT_EQ(action == 4 ? transactions->AbortTransaction() : transactions->CommitTransaction(), S_OK);
-        if (action == 4) living = before;
+        if (action == 4) restore(before, true);
       });
     } else if (!isEditing) {
       ASSERT_EQ(session->StartEditing(), S_OK) << lastError();
       isEditing = true;
-      saved = living;
+      saved = state();
     } else if (action < 5) {
       ASSERT_EQ(session->StartEditOperation(), S_OK) << lastError();
-      operate([&](const Heights& before) {
+      operate([&](const State& before) {
         ASSERT_EQ(action == 0 ? session->AbortEditOperation() : session->StopEditOperation(), S_OK) << lastError();
         if (action == 0)
-          living = before;
+          restore(before, rollsSelectionsBack);
         else
           done.push_back(before);
         undone.clear();
       });
     } else if (action < 7 && !done.empty()) {
+      undone.push_back(state());
       ASSERT_EQ(session->UndoEditOperation(), S_OK) << lastError();
-      undone.push_back(std::exchange(living, done.back()));
+      restore(done.back(), rollsSelectionsBack);
       done.pop_back();
     } else if (action < 9 && !undone.empty() && query<IWorkspaceEdit2>(session)) {
+      done.push_back(state());
       ASSERT_EQ(query<IWorkspaceEdit2>(session)->RedoEditOperation(), S_OK) << lastError();
-      done.push_back(std::exchange(living, undone.back()));
+      restore(undone.back(), rollsSelectionsBack);
       undone.pop_back();
     } else if (action == 9) {
       const bool saves = random(2);
       ASSERT_EQ(session->StopEditing(flag(saves)), S_OK) << lastError();
-      if (!saves) living = saved;
+      if (!saves) restore(saved, rollsSelectionsBack);
       isEditing = false;
       done.clear();
       undone.clear();

@@ -122,7 +122,7 @@ TEST_F(SelectionSearchTest, TheTableDecidesHowRowsAreFetched) {
   } cases[] = {
       {CLSID_FIDSetSelection, {}, u"", 3, 0},
       {CLSID_FIDSetSelection, {.idListLimit = 300}, u"", 0, 3},
-      {CLSID_FIDSetSelection, {.idListLimit = 300}, u"Height > 0", 9, 0},
+      {CLSID_FIDSetSelection, {.idListLimit = 300}, u"Height > 0", 1, 0},
       {CLSID_Selection, {}, u"", 1, 0},
       {CLSID_Selection, {.isVirtual = true}, u"", 63, 0},
       {CLSID_Selection, {.idListLimit = 300}, u"", 0, 63},

@@ -161,7 +161,7 @@ TEST_F(StoredSelectionTest, ADeletionThatIsRolledBackBeforeTheNextReadLeavesTheR
   }
   ASSERT_EQ(getRow(trees, 2)->Delete(), S_OK);
   ASSERT_EQ(query<IDataset>(trees)->Delete(), S_OK) << lastError();
-  EXPECT_EQ(countOf(selection), 1) << "deleting the table does not undo the deletion";
+  EXPECT_EQ(countOf(selection), 0);
 }
 
 TEST_F(StoredSelectionTest, AUsersTableOfTheSameNameIsLeftAlone) {

@@ -12,6 +12,7 @@
 #include "core/tables/cursors.h"
 #include "core/tables/id_list_limit.h"
 #include "core/tables/search_series.h"
+#include "framework/cloning/cloning.h"
 #include "platform/values/variant.h"
 
 namespace vorn::selections {
@@ -32,13 +33,15 @@ bool evaluatesIdSets(ITable& table) {
   return capability && ask(*capability, &IVirtualTableImpl::get_EvaluatesFIDSet);
 }
 
-// The rows of one or more searches of the table. Describes all fields of the table, whichever the filter names.
+// The rows of one or more searches of the table, or those among `ids`. Describes all fields of the table, whichever the
+// filter names.
 class SeriesSelectCursor final : public Implements<SeriesSelectCursor, ReadingCursor, When<FeatureCursor>> {
  public:
   static constexpr ClassInfo about{.name = u"SeriesSelectCursor"};
-  SeriesSelectCursor(const RowRequest& request, SearchSeries::Source source, bool failsAsEFail)
+  SeriesSelectCursor(const RowRequest& request, SearchSeries::Source source, bool failsAsEFail, Ref<IFIDSet> ids)
       : fields_(ask(*request.table, &ITable::get_Fields)),
         searches_(std::move(source)),
+        ids_(std::move(ids)),
         isForUpdate_(request.access != Access::Read),
         failsAsEFail_(failsAsEFail) {
     offerFeaturesOf(request.table.get());
@@ -47,7 +50,11 @@ class SeriesSelectCursor final : public Implements<SeriesSelectCursor, ReadingCu
 
   IFields* fields() const noexcept { return fields_.get(); }
   Ref<IRow> nextRow() {
-    return failingAsEFail(failsAsEFail_, [&] { return searches_.nextRow(); });
+    return failingAsEFail(failsAsEFail_, [&] {
+      Ref<IRow> row = searches_.nextRow();
+      while (row && !isSelected(*row)) row = searches_.nextRow();
+      return row;
+    });
   }
   HRESULT UpdateRow(IRow* row) noexcept override {
     RETURN_IF_FAILED(requireEditable());
@@ -59,6 +66,11 @@ class SeriesSelectCursor final : public Implements<SeriesSelectCursor, ReadingCu
   }
 
  private:
+  bool isSelected(IRow& row) const {
+    VARIANT_BOOL isFound = VARIANT_TRUE;
+    if (ids_) check(ids_->Find(objectIdOf(row), &isFound));
+    return isFound != VARIANT_FALSE;
+  }
   HRESULT requireEditable() const noexcept {
     if (!isForUpdate_) return refuse<ICursor>(error::CursorOperationNotSupported);
     return searches_.current() ? S_OK : refuse<ICursor>(E_FAIL, u"The cursor has no current row.");
@@ -66,6 +78,7 @@ class SeriesSelectCursor final : public Implements<SeriesSelectCursor, ReadingCu
 
   const Ref<IFields> fields_;
   SearchSeries searches_;
+  const Ref<IFIDSet> ids_;  // null: all rows
   const bool isForUpdate_;
   const bool failsAsEFail_;
 };
@@ -96,8 +109,15 @@ Ref<ICursor> openTableCursor(const RowRequest& request) {
   return cursor;
 }
 
-Ref<ICursor> openSeries(const RowRequest& request, SearchSeries::Source source, bool failsAsEFail = false) {
-  return make<SeriesSelectCursor, ICursor>(request, std::move(source), failsAsEFail);
+Ref<ICursor> openSeries(const RowRequest& request, SearchSeries::Source source, bool failsAsEFail = false,
+                        Ref<IFIDSet> ids = {}) {
+  return make<SeriesSelectCursor, ICursor>(request, std::move(source), failsAsEFail, std::move(ids));
+}
+
+// Opens a single search.
+Ref<ICursor> openOnce(const RowRequest& request, Ref<ICursor> cursor, bool failsAsEFail, Ref<IFIDSet> ids = {}) {
+  auto once = [cursor = std::move(cursor)]() mutable { return std::exchange(cursor, nullptr); };
+  return openSeries(request, std::move(once), failsAsEFail, std::move(ids));
 }
 
 // Returns up to `size` ids; none at the end.
@@ -205,12 +225,16 @@ Ref<ICursor> searchTable(const RowRequest& request) {
 }
 
 Ref<ICursor> searchIds(const RowRequest& request, IFIDSet& ids, Batching batching) {
-  if (evaluatesIdSets(*request.table)) {
-    auto once = [cursor = searchWithIdSet(request, ids)]() mutable { return std::exchange(cursor, nullptr); };
-    return openSeries(request, std::move(once), batching.failsAsEFail);
+  if (evaluatesIdSets(*request.table))
+    return openOnce(request, searchWithIdSet(request, ids), batching.failsAsEFail);
+  const Ref<IFIDSet> allowed = takeAllowedIds(*request.filter, ids);
+  const FilterUse use(*request.filter);
+  if (use.hasConditions() && !use.spansResult && ask(*allowed, &IFIDSet::Count) > static_cast<int64_t>(batching.size)) {
+    check(request.filter->AddField(ask(*request.table, &ITable::get_OIDFieldName)));
+    return openOnce(request, openTableCursor(request), batching.failsAsEFail, copyOfIdSet(*allowed));
   }
-  const Ref<IEnumIDs> allowed = ask(*takeAllowedIds(*request.filter, ids), &IFIDSet::get_IDs);
-  return openSeries(request, batchesOf(request, allowed, batching.size), batching.failsAsEFail);
+  return openSeries(request, batchesOf(request, ask(*allowed, &IFIDSet::get_IDs), batching.size),
+                    batching.failsAsEFail);
 }
 
 Ref<ICursor> searchConditions(const RowRequest& request, std::vector<std::u16string> conditions,
@@ -254,6 +278,11 @@ Variant idArrayOf(IdSpan ids) {
   Variant array = makeArray(VT_I8, ids.size());
   std::ranges::copy(ids, elementsOf<int64_t>(array).begin());
   return array;
+}
+
+Ref<IFIDSet> copyOfIdSet(IFIDSet& ids) {
+  Ref<IFIDSet> copy = cloneOf(Ref(&ids));
+  return copy ? copy : idSetOf(readIds(ids));
 }
 
 Ref<IFIDSet> idSetOf(IdSpan ids) {

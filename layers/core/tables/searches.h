@@ -34,10 +34,10 @@ decltype(auto) failingAsEFail(bool applies, Action&& action) {
 // The members that are set in a filter.
 struct FilterUse {
   explicit FilterUse(IQueryFilter& filter);
+  // Whether a row must satisfy any condition.
+  bool hasConditions() const noexcept { return hasWhereClause || hasDefinitions || hasIdSet || testsShape; }
   // Whether a search may return fewer rows than it would without the filter.
-  bool restrictsRows() const noexcept {
-    return hasWhereClause || hasDefinitions || hasIdSet || testsShape || spansResult;
-  }
+  bool restrictsRows() const noexcept { return hasConditions() || spansResult; }
 
   bool hasWhereClause = false;
   bool hasDefinitions = false;
@@ -71,8 +71,8 @@ struct Batching {
   size_t size = 1000;
   bool failsAsEFail = false;  // applies to NextRow
 };
-// Returns the matching rows that have one of the ids: in one search if the table evaluates FID sets, and otherwise
-// in batches.
+// Returns the matching rows that have one of the ids: in one search if the table evaluates FID sets, or if the rows that
+// satisfy the filter's conditions can be tested against the ids, and otherwise in batches.
 Ref<ICursor> searchIds(const RowRequest& request, IFIDSet& ids, Batching batching = {});
 // Returns the matching rows that satisfy one of the conditions, which must exclude each other. The cursor keeps
 // `owner` alive.
@@ -90,5 +90,6 @@ Ref<IFIDSet> readIds(ISelectionSet& selection);
 void fetchOnlyIds(const RowRequest& request);
 Variant idArrayOf(IdSpan ids);
 Ref<IFIDSet> idSetOf(IdSpan ids);
+Ref<IFIDSet> copyOfIdSet(IFIDSet& ids);
 
 }  // namespace vorn::selections

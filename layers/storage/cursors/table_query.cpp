@@ -15,7 +15,6 @@
 #include "core/sql/time_limit.h"
 #include "core/tables/cursor_base.h"
 #include "core/tables/searches.h"
-#include "framework/cloning/cloning.h"
 #include "framework/text/utf8.h"
 #include "framework/text/value_text.h"
 #include "platform/answer.h"
@@ -267,9 +266,7 @@ void TableQuery::readIds(IQueryFilter* filter) {
     return;
   }
   idCount_ = ask(*set, &IFIDSet::Count);
-  // The set may change while the rows are read.
-  idSet_ = cloneOf(set);
-  if (!idSet_) idSet_ = selections::idSetOf(selections::readIds(*set));
+  idSet_ = selections::copyOfIdSet(*set);  // the set may change while the rows are read
 }
 
 // Adds the condition that a row is in the filter's id set. If the filter has other conditions by which SQLite can find

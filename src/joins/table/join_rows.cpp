@@ -214,9 +214,14 @@ HRESULT JoinRows::select(ISelectionSet* selection, IQueryFilter* filter, vornSel
     }
     const Ref<ITable> base = joins::innermostSourceOf(join().source);
     Ref<ISelectionSet> selected;
-    check(base->Select(nullptr, ids.size() > kMostSelectedRows ? vornSelectionTypeIDs : type, vornSelectionOptionNone,
-                       container, selected.out()));
-    if (!ids.empty()) check(selected->AddList(std::ssize(ids), ids.data()));
+    if (type == vornSelectionTypeGlobalIDs) {  // the source reads the GlobalIDs of the rows
+      const Ref<IQueryFilter> among = newFilter({}, {}, selections::idSetOf(ids).get());
+      check(base->Select(among.get(), type, vornSelectionOptionAll, container, selected.out()));
+    } else {
+      check(base->Select(nullptr, ids.size() > kMostSelectedRows ? vornSelectionTypeIDs : type, vornSelectionOptionNone,
+                         container, selected.out()));
+      if (!ids.empty()) check(selected->AddList(std::ssize(ids), ids.data()));
+    }
     const auto joined = createOrThrow<IRelQueryTableSelectionSetImpl>(CLSID_RelQueryTableSelectionSet);
     check(joined->Init(&table(), selected.get()));
     return queryOrThrow<ISelectionSet>(joined);

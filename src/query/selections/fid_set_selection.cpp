@@ -45,6 +45,7 @@ class GlobalIdStore final : public IdStore {
   Ref<IEnumIDs> enumerate() override {
     return enumerateList([this, owner = shared_from_this()] { return readIds(rows()); });
   }
+  Ref<IFIDSet> heldIds() override { return &rows(); }
   // The cursor never updates.
   Ref<ICursor> search(const RowRequest& request) override {
     return searchIds({request.table, request.filter, request.recycling}, rows());
@@ -194,7 +195,7 @@ class FIDSetSelection final : public Implements<FIDSetSelection, IFIDSetSelectio
   }
   bool operandHoldsRows(ISelectionSet& other) const override {
     const auto same = query<IFIDSetSelectionImpl>(&other);
-    if (!same) throw Failure(E_NOINTERFACE);
+    if (!same) throw Failure(E_NOINTERFACE, selections::kOtherClass);
     return ask(*same, &IFIDSetSelectionImpl::get_HoldsRows);
   }
 

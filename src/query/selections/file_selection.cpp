@@ -80,7 +80,7 @@ class FileSelection final : public Implements<FileSelection, IFileSelectionSetIm
   }
   bool operandHoldsRows(ISelectionSet& other) const override {
     const auto same = query<IFileSelectionSetImpl>(&other);
-    if (!same) throw Failure(E_NOINTERFACE);
+    if (!same) throw Failure(E_NOINTERFACE, selections::kOtherClass);
     return ask(*same, &IFileSelectionSetImpl::get_InMemory);
   }
 };

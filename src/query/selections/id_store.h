@@ -19,6 +19,8 @@ class IdStore : public std::enable_shared_from_this<IdStore> {
   virtual void add(IdSpan ids) = 0;
   virtual void remove(IdSpan ids) = 0;  // also if they are hidden
   virtual Ref<IEnumIDs> enumerate() = 0;
+  // Returns the store's own set of ids, or null if it has none.
+  virtual Ref<IFIDSet> heldIds() { return nullptr; }
   // Whether the store holds ObjectIDs, of which those of deleted rows must be hidden.
   virtual bool followsRows() const noexcept { return true; }
   // Hides those of the ids that are stored here, because their rows were deleted. No other method returns them.
@@ -76,6 +78,7 @@ class IdSetStore : public MemoryStore {
  public:
   explicit IdSetStore(Ref<IFIDSet> set) noexcept : set_(std::move(set)) {}
   const Ref<IFIDSet>& set() const noexcept { return set_; }
+  Ref<IFIDSet> heldIds() override { return set_; }
 
   int64_t count() override;
   void add(IdSpan ids) override;

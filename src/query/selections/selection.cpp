@@ -114,7 +114,7 @@ class Selection final
   }
   bool operandHoldsRows(ISelectionSet& other) const override {
     const auto* const same = implementationOf<Selection>(&other);
-    if (!same) throw Failure(E_FAIL);
+    if (!same) throw Failure(E_FAIL, selections::kOtherClass);
     return same->holdsRows();
   }
 

@@ -386,7 +386,7 @@ HRESULT SelectionBase::Combine(ISelectionSet* other, vornSetOperation operation,
     if (!rows) throw Failure(E_FAIL);
     const bool bothHoldRows = operandHoldsRows(*rows) && holdsRows();
     const auto operand = query<ISelectionSetImpl>(rows);
-    if (!operand) throw Failure(E_NOINTERFACE);
+    if (!operand) throw Failure(E_NOINTERFACE, kOtherClass);
     if (!isSameClass(ask(*rows, &ISelectionSet::get_Target).get(), target_.table.get()))
       throw Failure(E_FAIL, u"The selections belong to different tables.");
     if (!bothHoldRows || storedCount() + ask(*rows, &ISelectionSet::get_Count) >= kRowLimit) {
@@ -412,8 +412,7 @@ HRESULT SelectionBase::Combine(ISelectionSet* other, vornSetOperation operation,
 HRESULT SelectionBase::get_HeldIDs(IFIDSet** ids) noexcept {
   return produce(ids, [&] {
     followRows();
-    const auto* const store = storeAs<IdSetStore>();
-    return store ? store->set() : nullptr;
+    return ids_ ? useStore([](IdStore& store) { return store.heldIds(); }) : nullptr;
   });
 }
 

@@ -24,6 +24,9 @@
 
 namespace vorn::selections {
 
+// Why Combine refuses a selection.
+inline constexpr char16_t kOtherClass[] = u"Only selections of the same class can be combined.";
+
 struct SelectionRules {
   HRESULT nullOperand = E_POINTER;     // the result of Combine without another selection
   bool rowFailuresAreEFail = false;    // when rows are added in row mode

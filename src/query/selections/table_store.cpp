@@ -187,9 +187,7 @@ Ref<ICursor> TableStore::search(const RowRequest& request) {
   if (!tables_.holds(*target_) || !exists())
     return searchIds(request, *idSetOf(shown()), {.size = kIdsPerSearchAcross, .failsAsEFail = true});
   std::u16string condition;
-  const FilterUse use(*request.filter);
-  const bool hasConditions = use.hasWhereClause || use.hasDefinitions || use.hasIdSet || use.testsShape;
-  if (hasConditions && isLarge()) {
+  if (FilterUse(*request.filter).hasConditions() && isLarge()) {
     // The plus sign makes the database look up each row that satisfies the other conditions. It would otherwise read
     // all stored ids first.
     const std::u16string id = sqlName(ask(*target_, &ITable::get_OIDFieldName).view());
