@@ -30,7 +30,8 @@ struct IStringSet;
 //
 // Ids that are stored in a workspace take part in its transaction: a rollback also undoes the changes made to the
 // selection, and empties a selection that was first stored in that transaction. Inside the caller's transaction, an
-// AddList or RemoveList that the database refuses may be partly done.
+// AddList or RemoveList that the database refuses may be partly done. A stored selection follows its table when that is
+// renamed, and is deleted when the table is dropped.
 struct ISelectionSet : IUnknown {
   static constexpr Guid iid{"F7AD47D1-D55E-11D1-8882-0000F877762D"};
   virtual HRESULT get_Descriptor(IUnknown** descriptor) noexcept = 0;  // always fails
@@ -103,8 +104,9 @@ struct ISelectionSetImpl : IUnknown {
   virtual HRESULT GetRow(int64_t position, IRow** row) noexcept = 0;
   virtual HRESULT AddRow(IRow* row) noexcept = 0;
   virtual HRESULT ContainsRow(IRow* row, VARIANT_BOOL* contains) noexcept = 0;
-  // Opens a persistent selection by its SelectionID. It is temporary again, so releasing it DELETES the stored ids,
-  // unless MakePersistent is called. The classes other than CLSID_Selection return E_NOTIMPL.
+  // Opens a persistent selection by its SelectionID, if the workspace also holds the selected table. It is temporary
+  // again, so releasing it DELETES the stored ids, unless MakePersistent is called. The classes other than
+  // CLSID_Selection return E_NOTIMPL.
   virtual HRESULT AttachStorage(IWorkspace* workspace, int32_t selectionId) noexcept = 0;
   virtual HRESULT get_Storage(IWorkspace** workspace) noexcept = 0;  // null unless the ids are stored
   virtual HRESULT get_SelectionID(int32_t* id) noexcept = 0;         // fails unless the ids are stored

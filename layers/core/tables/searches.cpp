@@ -225,8 +225,7 @@ Ref<ICursor> searchTable(const RowRequest& request) {
 }
 
 Ref<ICursor> searchIds(const RowRequest& request, IFIDSet& ids, Batching batching) {
-  if (evaluatesIdSets(*request.table))
-    return openOnce(request, searchWithIdSet(request, ids), batching.failsAsEFail);
+  if (evaluatesIdSets(*request.table)) return openOnce(request, searchWithIdSet(request, ids), batching.failsAsEFail);
   const Ref<IFIDSet> allowed = takeAllowedIds(*request.filter, ids);
   const FilterUse use(*request.filter);
   if (use.hasConditions() && !use.spansResult && ask(*allowed, &IFIDSet::Count) > static_cast<int64_t>(batching.size)) {

@@ -71,8 +71,8 @@ struct Batching {
   size_t size = 1000;
   bool failsAsEFail = false;  // applies to NextRow
 };
-// Returns the matching rows that have one of the ids: in one search if the table evaluates FID sets, or if the rows that
-// satisfy the filter's conditions can be tested against the ids, and otherwise in batches.
+// Returns the matching rows that have one of the ids: in one search if the table evaluates FID sets, or if the rows
+// that satisfy the filter's conditions can be tested against the ids, and otherwise in batches.
 Ref<ICursor> searchIds(const RowRequest& request, IFIDSet& ids, Batching batching = {});
 // Returns the matching rows that satisfy one of the conditions, which must exclude each other. The cursor keeps
 // `owner` alive.

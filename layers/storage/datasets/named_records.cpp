@@ -29,7 +29,12 @@ void renameInReplicas(Connection& connection, std::u16string_view dataset, std::
   std::vector<std::pair<int64_t, Ref<IByteBufferStream>>> changed;
   Statement rows = connection.prepare("SELECT ID, Definition FROM vorn_Replicas");
   while (rows.step()) {
-    const auto record = objectOf<IReplicaRecord>(rows.blob(1), u"A stored replica is damaged.");
+    Ref<IReplicaRecord> record;
+    try {
+      record = objectOf<IReplicaRecord>(rows.blob(1), u"A stored replica is damaged.");
+    } catch (const DamagedObject&) {
+      continue;  // it must not keep classes from being renamed
+    }
     bool isChanged = false;
     for (const auto& item : storedDatasetsOf(*record)) {
       if (!FoldCaseEqual()(ask(*item, &IReplicaDatasetRecord::get_Name).view(), dataset)) continue;

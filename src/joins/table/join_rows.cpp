@@ -141,7 +141,8 @@ HRESULT JoinRows::search(ISelectionSet* selection, IQueryFilter* filter, VARIANT
     const Ref<IQueryFilter> both = filterOfQuery(settings, filter);
     Ref<ICursor> rows;
     if (selection)
-      rows = selections::searchIds({joined, selections::copyOfFilter(both.get()), recycling}, *selections::readIds(*selection));
+      rows = selections::searchIds({joined, selections::copyOfFilter(both.get()), recycling},
+                                   *selections::readIds(*selection));
     else
       check(joined->Search(both.get(), recycling, rows.out()));
     return joins::presentRows(std::move(rows), settings, *this, recycling != VARIANT_FALSE);
