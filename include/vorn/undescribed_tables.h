@@ -1,6 +1,9 @@
 // Tables and views that were created with SQL. The workspace's system tables do not describe them, so it knows
 // neither the type nor the spatial reference of their shapes. A client can supply both. They are not stored: they
 // last as long as the table object, which all clients of the workspace object share.
+//
+// Declare columns for strings with a type that contains CHAR or TEXT. SQLite treats any other, such as STRING, as
+// numeric, and would store "01067" as 1067. Writing such a string fails with error::FieldError.
 #pragma once
 
 #include <vorn/schema.h>

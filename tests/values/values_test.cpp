@@ -392,5 +392,32 @@ TEST_P(WorkspaceKindTest, EveryWayToWriteRefusesWhatCannotBeStored) {
   EXPECT_TRUE(equalValues(valueOf(getRow(things, valid), 2), Variant(2.0)));
 }
 
+// SQLite takes a type that it doesn't know for a numeric one, and converts the strings that look like numbers.
+TEST_P(WorkspaceKindTest, RefusesStringsThatAColumnCannotKeep) {
+  check(workspace->ExecuteSQL(BString(u"CREATE TABLE Towns (ID INTEGER PRIMARY KEY, Code STRING, Note TEXT(9))")));
+  const auto towns = openTable(workspace, u"Towns");
+  const struct {
+    const char16_t* text;
+    bool isKept;
+  } cases[] = {{u"Dresden", true}, {u"", true},     {u"1067", true}, {u"0x10", true}, {u"5 oaks", true},
+               {u"01067", false},  {u"1e5", false}, {u"5.0", false}, {u" 5", false},  {u"12345678901234567890", false},
+               {u"5.25", true}};
+  for (const auto& [text, isKept] : cases) {
+    SCOPED_TRACE(toUtf8(text));
+    const HRESULT expected = isKept ? S_OK : error::FieldError;
+    const auto row = createRow(towns, {{}, text, text});
+    EXPECT_EQ(row->Store(), expected);
+    if (isKept) {
+      const auto stored = getRow(towns, oidOf(row));
+      for (const int32_t field : {1, 2}) EXPECT_TRUE(equalValues(valueOf(stored, field), Variant(text)));
+    } else {
+      EXPECT_NE(lastError().find("STRING"), std::string::npos) << lastError();
+    }
+    EXPECT_EQ(openInsert(towns)->InsertRow(newBuffer(towns, {{}, text}).get(), nullptr), expected);
+  }
+  const auto kept = std::ranges::count_if(cases, [](const auto& each) { return each.isKept; });
+  EXPECT_EQ(count(towns), 2 * kept);
+}
+
 }  // namespace
 }  // namespace vorn::stored

@@ -44,6 +44,17 @@ void RowWriter::requireStorable(const FieldSchema& field, const VARIANT& value, 
                                 .type = field.type,
                                 .length = holdsCopies_ ? 0 : field.length,
                                 .isNullable = field.nullable || holdsCopies_ || nulls == Nulls::Allowed});
+  if (!field.numericColumnType.empty() && value.vt == VT_BSTR) requireKept(field, view(value.bstrVal));
+}
+
+// A cast to NUMERIC also converts text that only begins like a number. The column does not, and neither does the
+// comparison.
+void RowWriter::requireKept(const FieldSchema& field, std::u16string_view text) const {
+  constexpr char kChanges[] = "SELECT CAST(?1 AS NUMERIC) = ?1 AND CAST(CAST(?1 AS NUMERIC) AS TEXT) <> ?1";
+  if (connection_.prepare(kChanges, text).number())
+    throw Failure(error::FieldError, u"The field " + field.name + u" cannot store the string " + std::u16string(text) +
+                                         u" unchanged, because SQLite treats the type of its column, " +
+                                         field.numericColumnType + u", as numeric.");
 }
 
 void RowWriter::bind(Statement& statement, int parameter, int field, const VARIANT& value, Nulls nulls) {

@@ -246,7 +246,8 @@ std::vector<FieldSchema> loadFields(Connection& connection, int32_t classId) {
 std::vector<FieldSchema> describeColumns(Connection& connection, std::u16string_view name) {
   std::vector<FieldSchema> fields;
   Statement columns = connection.prepare(
-      "SELECT name, type, \"notnull\", pk AND NOT EXISTS (SELECT 1 FROM pragma_index_list(?1) WHERE origin = 'pk') "
+      "SELECT name, type, \"notnull\", pk AND NOT EXISTS (SELECT 1 FROM pragma_index_list(?1) WHERE origin = 'pk'), "
+      "type LIKE '%CHAR%' OR type LIKE '%CLOB%' OR type LIKE '%TEXT%' OR (SELECT strict FROM pragma_table_list(?1)) "
       "FROM pragma_table_info(?1)",
       name);
   while (columns.step()) {
@@ -254,6 +255,7 @@ std::vector<FieldSchema> describeColumns(Connection& connection, std::u16string_
     const bool key = columns.integer(3);
     FieldSchema& field = fields.emplace_back();
     field.type = typeOf(declared, key);
+    if (field.type == vornFieldTypeString && !columns.integer(4)) field.numericColumnType = toUtf16(declared);
     if (const size_t length = declared.find('('); length != std::string_view::npos)
       field.length = std::atoi(declared.data() + length + 1);
     field.name = columns.text(0);

@@ -29,6 +29,9 @@ struct FieldSchema {
   bool domainFixed = false;
   bool comparesAsNumber = false;  // a date whose column has a numeric type, so that SQLite compares it like a number
   bool holdsObjectIds = false;    // a query's integer field, whose values may be larger because they are ObjectIDs
+  // The declared type of a string field's column if SQLite stores the string "05" in it as the number 5, otherwise
+  // empty.
+  std::u16string numericColumnType;
   std::u16string domain;
   Variant defaultValue;  // VT_EMPTY if there is no default
   std::string sqlName;   // the quoted name
