@@ -10,8 +10,9 @@
 //   auto joins = create<IRelQueryTableFactory>(CLSID_RelQueryTableFactory);
 //   joins->Open(relationshipClass, VARIANT_TRUE, nullptr, nullptr, nullptr, VARIANT_FALSE, VARIANT_TRUE, &joined);
 //
-// The rows are joined by one SQL query if both tables are in one workspace and each source row has at most one
-// destination row. Otherwise they are joined in memory. The two ways differ in this:
+// The rows are joined by one SQL query if both tables are in one workspace, each source row has at most one destination
+// row, and SQL compares the types of the keys as memory_relationships.h describes. Otherwise they are joined in memory.
+// The two ways differ in this:
 //
 // - With duplicate destination keys in a class that should have none, the query returns a row for each of them.
 // - If several destination rows may be related to a source row, each gives a joined row.
@@ -25,7 +26,8 @@
 // workspace: while that is being edited, its rows are joined in memory.
 //
 // In memory, ITable::GetRow and each hundred rows of a CLSID_TableSort search the destination for their keys. If the
-// relationship class is not stored, index its key fields, or each of these searches reads the whole destination.
+// relationship class is not stored, index its key fields, or each of these searches reads the whole destination. An
+// index does not help if the destination's key is a string and the source's a number or a GUID.
 #pragma once
 
 #include <vorn/tables.h>

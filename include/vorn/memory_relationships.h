@@ -1,5 +1,12 @@
 // Relationship classes that exist only in memory. They relate two classes, even of different workspaces, by one key
 // field of each. They navigate, but neither create nor delete relationships, and have no rules.
+//
+// The keys may have different types. They are then equal in both directions, or in none:
+//
+// - A number equals a string that stands for it: 5 equals "5", "05" and "5.0".
+// - A GUID equals its string in any case.
+// - A date equals its string in the form in which the database stores it, such as "2024-05-31" for a day.
+// - A day equals the date with the time 00:00:00.
 #pragma once
 
 #include <vorn/relationships.h>

@@ -59,6 +59,51 @@ TEST_F(TwoFiles, AFactoryForgetsATableThatLeavesIt) {
   EXPECT_EQ(rowsOf(search(openJoin(relationship, {.isLeftOuter = true}))), kTreesWithSpecies);
 }
 
+TEST(JoinedKeys, AreEqualInBothDirectionsWhoeverJoinsThem) {
+  const auto date = [](double days) { return Variant::ofDate(days); };
+  const struct {
+    vornFieldType originType;
+    Variant origin;
+    vornFieldType destinationType;
+    Variant destination;
+    int64_t pairs;
+  } cases[] = {
+      {vornFieldTypeInteger, 5, vornFieldTypeDouble, 5.0, 1},
+      {vornFieldTypeInteger, 5, vornFieldTypeString, u"05", 1},
+      {vornFieldTypeInteger, 5, vornFieldTypeString, u"5 oaks", 0},
+      {vornFieldTypeDouble, 1.5, vornFieldTypeString, u"1.50", 1},
+      {vornFieldTypeGUID, u"{ABCDEFAB-CDEF-ABCD-EFAB-CDEFABCDEFAB}", vornFieldTypeString,
+       u"{abcdefab-cdef-abcd-efab-cdefabcdefab}", 1},
+      {vornFieldTypeDateOnly, date(45443), vornFieldTypeString, u"2024-05-31", 1},
+      {vornFieldTypeTimeOnly, date(0.75), vornFieldTypeString, u"18:00:00", 1},
+      {vornFieldTypeDate, date(45443), vornFieldTypeDateOnly, date(45443), 1},
+      {vornFieldTypeDate, date(45443.5), vornFieldTypeDateOnly, date(45443), 0},
+      {vornFieldTypeDate, date(45443.5), vornFieldTypeTimeOnly, date(0.5), 0},
+      {vornFieldTypeString, u"Oak", vornFieldTypeString, u"oak", 0},
+  };
+  const Folder folder;
+  const auto workspace = newWorkspace(folder.file());
+  for (size_t i = 0; i < std::size(cases); ++i) {
+    const auto& [originType, origin, destinationType, destination, pairs] = cases[i];
+    const auto tableOf = [&](const char16_t* name, vornFieldType type, const Variant& key) {
+      const auto table = newTable(workspace, (name + toUtf16(std::to_string(i))).c_str(),
+                                  newFields({newField(u"ID", vornFieldTypeOID), newField(u"V", type)}));
+      insert(table, {{}, key});
+      return table;
+    };
+    const auto related = relate(tableOf(u"A", originType, origin), tableOf(u"B", destinationType, destination), u"V",
+                                u"V", vornRelCardinalityOneToOne);
+    for (const bool isForward : {true, false}) {
+      for (const bool staysInMemory : {true, false}) {
+        const auto joined = openJoin(related, {.isForward = isForward, .staysInMemory = staysInMemory});
+        int64_t found = 0;
+        for (const auto rows = search(joined); next(rows);) ++found;
+        EXPECT_EQ(found, pairs) << i << " forward " << isForward << " memory " << staysInMemory;
+      }
+    }
+  }
+}
+
 TEST_F(OneFile, AJoinedTableCannotBecomePartOfItself) {
   const auto joined = openJoin(relationship);
   const auto kinds =

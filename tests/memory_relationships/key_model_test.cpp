@@ -6,6 +6,7 @@
 
 #include <vorn/time_values.h>
 
+#include "core/sql/sql_values.h"
 #include "memory_relationships/parks.h"
 #include "platform/system/locale.h"
 #include "relationships/plain_sql.h"
@@ -65,7 +66,16 @@ Variant stringKey(int n) {
   constexpr int kCount = std::size(kTexts);
   return n < kCount ? kTexts[n] : toUtf16(std::to_string(n / kCount)) + kTexts[n % kCount];
 }
-Variant integerAsString(int n) { return toUtf16(fmt::format(fmt::runtime(n % 5 ? "{}" : "{} OR 1=1"), n - 100)); }
+Variant integerAsString(int n) {
+  constexpr const char* kForms[] = {"{} OR 1=1", "{}", "{:04}", " {}.0 ", "{}"};
+  return toUtf16(fmt::format(fmt::runtime(kForms[n % 5]), n - 100));
+}
+Variant guidAsString(int n) {
+  const std::string text = toUtf8(view(guidKey(n).bstrVal));
+  return toUtf16(n % 3 ? text : "{" + fmt::format("{:08x}-abcd-4EF0-8000-00000000000a", n) + "}");
+}
+Variant dayAsString(int n) { return toUtf16(sqlDate(dayKey(n).date, vornFieldTypeDateOnly)); }
+Variant halfDayKey(int n) { return Variant::ofDate(45000 + n / 2.0); }
 Variant tenthKey(int n) { return n / 10.0; }
 Variant tenthAsString(int n) { return toUtf16(fmt::to_string(n / 10.0)); }
 
@@ -76,6 +86,7 @@ struct KeyColumn {
 struct KeyCase {
   const char* name;
   KeyColumn origin, destination = origin;
+  const char* equality = "p.{} = t.Code";  // in SQL
 };
 const KeyCase kKeyCases[] = {
     {"SmallInteger", {vornFieldTypeSmallInteger, smallKey}},
@@ -97,6 +108,15 @@ const KeyCase kKeyCases[] = {
 const KeyCase kMixedKeyCases[] = {
     {"StringAndInteger", {vornFieldTypeString, integerAsString}, {vornFieldTypeInteger, integerKey}},
     {"StringAndDouble", {vornFieldTypeString, tenthAsString}, {vornFieldTypeDouble, tenthKey}},
+    {"StringAndGuid",
+     {vornFieldTypeString, guidAsString},
+     {vornFieldTypeGUID, guidKey},
+     "p.{} = t.Code COLLATE NOCASE"},
+    {"StringAndDateOnly", {vornFieldTypeString, dayAsString}, {vornFieldTypeDateOnly, dayKey}},
+    {"DateAndDateOnly",
+     {vornFieldTypeDate, halfDayKey},
+     {vornFieldTypeDateOnly, dayKey},
+     "julianday(p.{}) = julianday(t.Code)"},
 };
 
 struct ClassKind {
@@ -191,8 +211,8 @@ TEST_P(RelationKeyModel, BothDirectionsEqualPlainSql) {
   ASSERT_TRUE(relationship);
 
   const auto join = [&](const char* columns) {
-    return selectPairs(folder.file(), fmt::format("SELECT {} FROM Parks p JOIN Trees t ON p.{} = t.Code ORDER BY 1, 2",
-                                                  columns, toUtf8(key)));
+    return selectPairs(folder.file(), fmt::format("SELECT {} FROM Parks p JOIN Trees t ON {} ORDER BY 1, 2", columns,
+                                                  fmt::format(fmt::runtime(keys.equality), toUtf8(key))));
   };
   expectSameAs(join("p.OBJECTID, t.OBJECTID"), parks, vornRelRoleOrigin);
   expectSameAs(join("t.OBJECTID, p.OBJECTID"), trees, vornRelRoleDestination);

@@ -2,7 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <charconv>
 #include <cmath>
 #include <utility>
 
@@ -12,6 +11,7 @@
 
 #include "core/schema/field_lookup.h"
 #include "core/schema/field_types.h"
+#include "core/schema/stored_values.h"
 #include "core/sql/sql.h"
 #include "core/sql/sql_values.h"
 #include "framework/text/text.h"
@@ -48,14 +48,6 @@ std::optional<std::u16string> numberText(auto number) {
   return toUtf16(fmt::format("{:.17g}", wide));
 }
 
-template <class Number>
-std::optional<Number> parsedNumber(std::string_view text) {
-  Number number{};
-  const auto [end, result] = std::from_chars(text.data(), text.data() + text.size(), number);
-  if (result != std::errc() || end != text.data() + text.size() || !std::isfinite(number)) return std::nullopt;
-  return number;
-}
-
 // Returns the characters of a string or of a timestamp with an offset.
 std::u16string charactersOf(const VARIANT& value) {
   if (value.vt == VT_BSTR) return std::u16string(view(value.bstrVal));
@@ -64,8 +56,10 @@ std::u16string charactersOf(const VARIANT& value) {
   return ask(*timestamp, &ITimestampOffset::get_Text).str();
 }
 
+bool isGuid(vornFieldType type) noexcept { return type == vornFieldTypeGUID || type == vornFieldTypeGlobalID; }
+
 bool comparesWithoutCase(ITable& table, vornFieldType type) {
-  if (type == vornFieldTypeGUID || type == vornFieldTypeGlobalID) return true;
+  if (isGuid(type)) return true;
   const auto dataset = type == vornFieldTypeString ? query<IDataset>(&table) : nullptr;
   const auto syntax = dataset ? query<ISQLSyntax>(ask(*dataset, &IDataset::get_Workspace)) : nullptr;
   return syntax && !ask(*syntax, &ISQLSyntax::GetStringComparisonCase);
@@ -118,9 +112,17 @@ KeyField::KeyField(ITable& table, int32_t index)
   if (!hasValue(fields_->get_Field(index, field.out())) || !field)
     throw Failure(error::FieldNotFound, u"The key field");
   name_ = ask(*field, &IField::get_Name).str();
-  type_ = ask(*field, &IField::get_Type);
-  holdsNumbers_ = holdsNumbers(type_);
+  type_ = other_ = ask(*field, &IField::get_Type);
+  comparesNumbers_ = holdsNumbers(type_);
   ignoresCase_ = comparesWithoutCase(table, type_);
+}
+
+void KeyField::relateTo(vornFieldType other) noexcept {
+  other_ = other;
+  if (type_ != vornFieldTypeString) return;
+  comparesNumbers_ = holdsNumbers(other);
+  ignoresCase_ |= isGuid(other);
+  isConverted_ = comparesNumbers_ || isGuid(other);
 }
 
 int32_t KeyField::indexIn(IRowBuffer& row) const {
@@ -136,29 +138,35 @@ std::u16string KeyField::idAndKeyColumns() const {
 
 template <class Number>
 std::optional<RelationKey> KeyField::keyOfNumber(Number number) const {
-  if (const auto integer = exactInteger(number))
-    return holdsNumbers_ ? RelationKey(*integer) : keyOfString(toUtf16(fmt::to_string(*integer)));
+  if (!comparesNumbers_) return std::nullopt;
+  if (const auto integer = exactInteger(number)) return RelationKey(*integer);
   std::optional<std::u16string> literal = numberText(number);
-  if (!literal) return std::nullopt;
-  if (holdsNumbers_) return RelationKey(*std::move(literal), false);
-  // A string field holds a fraction in its shortest form: "0.1", not "0.10000000000000001".
-  return keyOfString(toUtf16(fmt::to_string(static_cast<double>(number))));
+  return literal ? std::optional(RelationKey(*std::move(literal), false)) : std::nullopt;
 }
 
 std::optional<RelationKey> KeyField::keyOfString(std::u16string_view text) const {
-  if (!holdsNumbers_) return RelationKey(sqlText(text), ignoresCase_);
+  if (!comparesNumbers_) return RelationKey(sqlText(text), ignoresCase_);
   const std::string digits = toUtf8(text);
-  if (const auto integer = parsedNumber<int64_t>(digits)) return RelationKey(*integer);
-  const auto real = parsedNumber<double>(digits);
-  return real ? keyOfNumber(*real) : std::nullopt;
+  int64_t integer = 0;
+  if (succeeded(readValue(digits, integer))) return RelationKey(integer);
+  double real = 0;
+  return succeeded(readValue(digits, real)) && std::isfinite(real) ? keyOfNumber(real) : std::nullopt;
+}
+
+std::optional<RelationKey> KeyField::keyOfDate(double date) const {
+  if (!isDateType(type_)) return keyOfString(toUtf16(sqlDate(date, other_)));
+  const auto moment = [](double each) { return sqlDate(each, vornFieldTypeDate); };
+  // A field of days holds no date with another time.
+  if (type_ != other_ && moment(date) != moment(dateForField(date, type_))) return std::nullopt;
+  return keyOfString(toUtf16(sqlDate(date, type_)));
 }
 
 std::optional<RelationKey> KeyField::keyOf(const VARIANT& value) const {
-  if (value.vt == VT_I4 && holdsNumbers_) return RelationKey(value.lVal);  // by far the most common case
+  if (value.vt == VT_I4 && comparesNumbers_) return RelationKey(value.lVal);  // by far the most common case
   if (value.vt == VT_EMPTY || value.vt == VT_NULL) return std::nullopt;
   std::optional<RelationKey> key;
   if (withNumber(value, [&](auto number) { key = keyOfNumber(number); })) return key;
-  return keyOfString(value.vt == VT_DATE ? toUtf16(sqlDate(value.date, type_)) : charactersOf(value));
+  return value.vt == VT_DATE ? keyOfDate(value.date) : keyOfString(charactersOf(value));
 }
 
 std::optional<RelationKey> KeyField::keyOf(IRowBuffer& row, int32_t index) const { return keyOf(valueAt(row, index)); }
@@ -168,7 +176,10 @@ std::optional<RelationKey> KeyField::usableKeyOf(const VARIANT& value) const {
 }
 
 std::u16string KeyField::condition(std::span<const RelationKey> keys) const {
-  std::u16string clause = sqlName(name_);
+  const std::u16string column = sqlName(name_);
+  std::u16string clause = column;
+  if (isConverted_) clause = comparesNumbers_ ? u"CAST(" + column + u" AS NUMERIC)" : column + u" COLLATE NOCASE";
+  const std::u16string converted = clause;
   const bool isList = keys.size() > 1;
   clause += isList ? u" IN (" : u" = ";
   for (const RelationKey& key : keys) {
@@ -176,7 +187,14 @@ std::u16string KeyField::condition(std::span<const RelationKey> keys) const {
     key.appendTo(clause);
   }
   if (isList) clause += u')';
+  // The cast takes "5 oaks" for 5, but this comparison does not.
+  if (isConverted_ && comparesNumbers_) clause += u" AND " + converted + u" = " + column;
   return clause;
+}
+
+bool comparesInSql(vornFieldType a, vornFieldType b) noexcept {
+  if (a == vornFieldTypeString || b == vornFieldTypeString) return !isGuid(a) && !isGuid(b);
+  return a == b || !isDateType(a) || !isDateType(b);
 }
 
 }  // namespace vorn

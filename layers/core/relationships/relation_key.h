@@ -1,4 +1,5 @@
 // Key values that relate rows. They compare in memory exactly as the database compares them in a search.
+// Keys of different types compare as vorn/memory_relationships.h describes.
 #pragma once
 
 #include <optional>
@@ -48,6 +49,11 @@ class KeyField {
   int32_t index() const noexcept { return index_; }
   const std::u16string& name() const noexcept { return name_; }
   vornFieldType type() const noexcept { return type_; }
+  // Makes the keys comparable with those of a field of this type at the other end. Without this call, both ends must
+  // have keys of the same type, or both numbers.
+  void relateTo(vornFieldType other) noexcept;
+  // Whether a search for keys reads the whole table, even if the field has an index.
+  bool needsAllRows() const noexcept { return isConverted_; }
   // The columns that a search needs to find rows by this key: the ObjectID and this field.
   std::u16string idAndKeyColumns() const;
   // These find this field in a row of its table, which may have been read before the table gained or lost other fields.
@@ -69,14 +75,19 @@ class KeyField {
   template <class Number>
   std::optional<RelationKey> keyOfNumber(Number number) const;
   std::optional<RelationKey> keyOfString(std::u16string_view text) const;
+  std::optional<RelationKey> keyOfDate(double date) const;
 
   Ref<ITable> table_;
   Ref<IFields> fields_;
   int32_t index_;
   std::u16string name_;
-  vornFieldType type_;
-  bool holdsNumbers_, ignoresCase_;
+  vornFieldType type_, other_;
+  bool comparesNumbers_, ignoresCase_;
+  bool isConverted_ = false;  // strings that are compared as numbers or GUIDs
 };
+
+// Whether `a = b` compares two columns of these types in SQL as KeyField does, whichever of them comes first.
+bool comparesInSql(vornFieldType a, vornFieldType b) noexcept;
 
 // False for null, and for values that KeyField::keyOf refuses, such as blobs and shapes.
 bool canBeKey(const VARIANT& value) noexcept;

@@ -141,9 +141,14 @@ Ref<ITable> tableAt(IRelationshipClass& relationshipClass, vornRelRole role) {
 }
 
 KeyField keyFieldAt(IRelationshipClass& relationshipClass, vornRelRole role) {
-  const BString name = ask(relationshipClass, role == vornRelRoleOrigin ? &IRelationshipClass::get_OriginPrimaryKey
-                                                                        : &IRelationshipClass::get_OriginForeignKey);
-  return KeyField(*tableAt(relationshipClass, role), name.view());
+  const auto fieldAt = [&](vornRelRole end) {
+    const BString name = ask(relationshipClass, end == vornRelRoleOrigin ? &IRelationshipClass::get_OriginPrimaryKey
+                                                                         : &IRelationshipClass::get_OriginForeignKey);
+    return KeyField(*tableAt(relationshipClass, end), name.view());
+  };
+  KeyField key = fieldAt(role);
+  key.relateTo(fieldAt(oppositeOf(role)).type());
+  return key;
 }
 
 Ref<ISet> rowsRelatedTo(IRelationshipClass& relationshipClass, std::span<const Ref<IUnknown>> objects) {

@@ -48,6 +48,7 @@ class MappedPairs final : public JoinedPairs {
 
 // Whether the table finds the rows with a key without reading all rows.
 bool isIndexed(const KeyField& key) {
+  if (key.needsAllRows()) return false;
   ITable& table = key.table();
   if (ask(table, &ITable::get_HasOID) && FoldCaseEqual()(ask(table, &ITable::get_OIDFieldName).view(), key.name()))
     return true;
@@ -114,7 +115,9 @@ class BatchedPairs final : public JoinedPairs {
         destinationKey_(*join.destination, keys_.destination),
         openSource_(std::move(openSource)),
         recycling_(recycling),
-        sources_(openSource_(VARIANT_FALSE)) {}
+        sources_(openSource_(VARIANT_FALSE)) {
+    if (keys_.areEqual) destinationKey_.relateTo(sourceKey_.type());
+  }
 
   JoinedPair next() override {
     while (!rest_) {
@@ -227,7 +230,8 @@ class BatchedPairs final : public JoinedPairs {
   const JoinSettings& join_;
   const SearchPlan& plan_;
   const JoinKeys keys_;
-  const KeyField sourceKey_, destinationKey_;
+  const KeyField sourceKey_;
+  KeyField destinationKey_;
   const OpenSource openSource_;
   const VARIANT_BOOL recycling_;
   const Ref<ICursor> sources_;

@@ -16,6 +16,7 @@
 #include <vorn/workspace.h>
 #include <vorn/workspace_dialect.h>
 
+#include "core/relationships/relation_key.h"
 #include "core/schema/field_lookup.h"
 #include "core/sql/sql.h"
 #include "core/tables/searches.h"
@@ -98,6 +99,10 @@ Side sideOf(ITable& table) {
           .columns = splitSqlList(ask(*definition, &IQueryDefinition::get_SubFields).view())};
 }
 
+vornFieldType typeOf(ITable& table, int32_t field) {
+  return ask(*fieldAt(*ask(table, &ITable::get_Fields), field), &IField::get_Type);
+}
+
 }  // namespace
 
 bool canJoinInDatabase(const JoinSettings& join) {
@@ -114,15 +119,18 @@ DatabaseJoin openDatabaseJoin(const JoinSettings& join, std::u16string_view oidF
   const Ref<IWorkspace> workspace = workspaceOfTable(join.source.get());
   const JoinKeys keys = joinKeysOf(*join.relationshipClass, join.isForward);
   const Side source = sideOf(*join.source), destination = sideOf(*join.destination);
-  const auto keyOf = [](const Side& side, ITable& table, std::u16string_view field) {
+  const auto keyOf = [](ITable& table, std::u16string_view field) {
     const int32_t index = FindFieldUnquoted(table, field);
     if (index < 0) throw Failure(error::FieldNotFound, std::u16string(field));
-    return side.columns.at(index);
+    return index;
   };
+  const int32_t sourceKey = keyOf(*join.source, keys.source);
+  const int32_t destinationKey = keyOf(*join.destination, keys.destination);
+  if (!comparesInSql(typeOf(*join.source, sourceKey), typeOf(*join.destination, destinationKey)))
+    throw Failure(error::NoDatabaseJoin, u"SQL would not find all equal keys of these types.");
 
   std::u16string tables, condition = bothClauses(source.condition, destination.condition);
-  const std::u16string keysAreEqual =
-      keyOf(source, *join.source, keys.source) + u" = " + keyOf(destination, *join.destination, keys.destination);
+  const std::u16string keysAreEqual = source.columns.at(sourceKey) + u" = " + destination.columns.at(destinationKey);
   if (canUseJoinSyntax(join, *workspace)) {
     // The parentheses keep the joins of a nested destination together.
     const bool isNested = joinedTable(join.destination) != nullptr;

@@ -25,6 +25,11 @@ KeyField requestedKey(const PairRequest& request, vornRelRole role) {
   return KeyField(*tableAt(*request.relationshipClass, role),
                   role == vornRelRoleOrigin ? request.originKey : request.destinationKey);
 }
+KeyField relatedKey(const PairRequest& request, vornRelRole role, const KeyField& sourceKey) {
+  KeyField key = requestedKey(request, role);
+  key.relateTo(sourceKey.type());
+  return key;
+}
 
 // Returns -1 for a row that has no ObjectID, or was read without it.
 int64_t oidIfKnown(IRow& row) noexcept {
@@ -40,7 +45,7 @@ class SimpleRelClassEnumRowPairsImpl final : public Implements<SimpleRelClassEnu
   SimpleRelClassEnumRowPairsImpl(const PairRequest& request, vornRelRole role, std::vector<Ref<IUnknown>> sources)
       : relationshipClass_(request.relationshipClass),
         sourceKey_(requestedKey(request, role)),
-        relatedKey_(requestedKey(request, oppositeOf(role))),
+        relatedKey_(relatedKey(request, oppositeOf(role), sourceKey_)),
         allRelated_(request.allRelated),
         sources_(std::move(sources)) {
     fetchRelatedRows(request.filter.get());
