@@ -95,7 +95,7 @@ TEST(ContingentValueTest, AcceptsTheValueTypesOfFields) {
       {0.25, "5:0.25"},
       {u"asphalt", "8:asphalt"},
       {Variant::ofDate(2), "7:1900-01-01"},
-      {std::u16string_view(u"cut\0off", 7), "8:cut"},
+      {std::u16string_view(u"not\0cut", 7), std::string("8:not\0cut", 9)},
       {true, ""},
       {Variant::null(), ""},
   };

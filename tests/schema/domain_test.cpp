@@ -94,6 +94,8 @@ TEST(RangeDomainTest, AcceptsValuesWithinItsBounds) {
       {vornFieldTypeDateOnly, 3.5, 3.5, 3.9, Member},
       {vornFieldTypeBigInteger, 0, int64_t{1} << 53, (int64_t{1} << 53) + 1, NotMember},
       {vornFieldTypeBigInteger, 0, (int64_t{1} << 53) + 1, (int64_t{1} << 53) + 1, Member},
+      {vornFieldTypeBigInteger, u"9007199254740993", u"9007199254740993", int64_t{9007199254740993}, Member},
+      {vornFieldTypeDate, 0.25, 0.75, Variant::ofDate(-0.5), Member},
       {vornFieldTypeTimeOnly, 0.25, 0.5, Variant::ofDate(45000.3), Member},
       {vornFieldTypeTimeOnly, 0.25, 0.5, Variant::ofDate(-1.75), NotMember},
   };
@@ -139,6 +141,7 @@ TEST(CodedValueDomainTest, AcceptsOnlyItsCodes) {
   const auto wide = codes(vornFieldTypeDouble, {{16777217.0, u"not a float"}});
   const auto moments = codes(vornFieldTypeDate, {{Variant::ofDate(45000.503), u"just after noon"}});
   const auto days = codes(vornFieldTypeDateOnly, {{Variant::ofDate(45000), u"a day"}});
+  const auto noon = codes(vornFieldTypeDate, {{Variant::ofDate(-0.5), u"noon of day 0"}});
   const auto spelled = codes(vornFieldTypeDouble, {}), times = codes(vornFieldTypeTimeOnly, {});
   for (const auto& [domain, text] : {std::pair{spelled, u"1.50"}, std::pair{times, u"13:05"}}) {
     const Variant code(text);
@@ -156,6 +159,8 @@ TEST(CodedValueDomainTest, AcceptsOnlyItsCodes) {
       {numbers, 5.4, NotMember},
       {numbers, 6, NotMember},
       {numbers, u"five", NotConvertible},
+      {noon, Variant::ofDate(-0.5), Member},
+      {noon, Variant::ofDate(0.5), Member},
       {texts, u"hw", Member},
       {texts, u"Hw", NotMember},
       {reals, 0.3 - 0.2, Member},

@@ -208,6 +208,15 @@ TEST_P(ValuesTest, DefaultValuesAndDomainsComeBack) {
   }
 }
 
+TEST(TimesOfDay, DoNotBecomeMidnightInJson) {
+  const auto field = newField(u"At", vornFieldTypeTimeOnly);
+  const auto given = Variant::ofDate(1 - 0.4 / kMilliseconds);
+  check(field->put_DefaultValue(&given));
+  const auto copy = query<IField>(throughJson(field.get()));
+  ASSERT_TRUE(copy);
+  EXPECT_TRUE(equalValues(ask(*copy, &IField::get_DefaultValue), Variant::ofDate(86399999 / kMilliseconds)));
+}
+
 // What a program writes into a text field means the same when it is read on another system.
 TEST_P(ValuesTest, StringsHoldTheSameValueEverywhere) {
   const auto texts = newTable(workspace, u"Texts",
@@ -306,7 +315,10 @@ TEST_P(WorkspaceKindTest, InsertRowConvertsValuesLikePutValue) {
       Ref<IRow> own;
       check(target->CreateRow(own.out()));
       EXPECT_EQ(own->put_Value(1, &given), expected);
-      if (expected == S_OK) check(own->Store());
+      if (expected == S_OK) {
+        check(own->Store());
+        EXPECT_TRUE(equalValues(valueOf(own, 1), stored));
+      }
       Variant oid;
       EXPECT_EQ(openInsert(target)->InsertRow(row.get(), oid.out()), expected) << lastError();
       const auto cursor = search(target, nullptr);
@@ -315,6 +327,10 @@ TEST_P(WorkspaceKindTest, InsertRowConvertsValuesLikePutValue) {
       EXPECT_EQ(count, expected == S_OK ? 2 + 2 * isEditing : 0);
     }
     check(query<IWorkspaceEdit>(workspace)->StopEditing(VARIANT_TRUE));
+    if (to != vornFieldTypeGUID) continue;
+    check(workspace->ExecuteSQL(BString(u"UPDATE To" + number + u" SET V = lower(V)")));
+    for (const auto cursor = search(target, nullptr); const auto found = next(cursor);)
+      EXPECT_TRUE(equalValues(valueOf(found, 1), stored));
   }
 }
 

@@ -14,6 +14,7 @@
 namespace vorn {
 
 double dateForField(double date, vornFieldType type) noexcept {
+  if (type == vornFieldTypeDate && date > -1 && date < 0) return -date;  // the same time of day 0
   if (type == vornFieldTypeDateOnly) return partOfDate(date, DateParts::Day);
   return type == vornFieldTypeTimeOnly ? partOfDate(date, DateParts::Time) : date;
 }
@@ -35,9 +36,12 @@ HRESULT convertToField(const VARIANT& value, vornFieldType type, Variant& conver
     return result == E_OUTOFMEMORY ? result : error::ValueTypeMismatch;
   }
   if (converted.vt == VT_DATE) converted.date = dateForField(converted.date, type);
-  if (!isGuid || FdaCoreUtil::ValidateGuidFormat(view(converted.bstrVal))) return S_OK;
-  RETURN_IF_FAILED(guard([&] { converted = GDBReplicationUtil::EnsureGuidBraces(view(converted.bstrVal)); }));
-  return FdaCoreUtil::ValidateGuidFormat(view(converted.bstrVal)) ? S_OK : error::FieldError;
+  if (!isGuid) return S_OK;
+  if (!FdaCoreUtil::ValidateGuidFormat(view(converted.bstrVal)))
+    RETURN_IF_FAILED(guard([&] { converted = GDBReplicationUtil::EnsureGuidBraces(view(converted.bstrVal)); }));
+  if (!FdaCoreUtil::ValidateGuidFormat(view(converted.bstrVal))) return error::FieldError;
+  GDBReplicationUtil::makeGuidUpperCase(converted.bstrVal);
+  return S_OK;
 }
 
 Variant convertedToField(const VARIANT& value, vornFieldType type, std::u16string_view fieldName) {

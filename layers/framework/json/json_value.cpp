@@ -1,4 +1,5 @@
 // Conversion between JSON values and the types that interfaces use.
+#include <algorithm>
 #include <cmath>
 
 #include "framework/documents/document.h"
@@ -22,7 +23,9 @@ double widened(float value) {
 
 int64_t millisecondsSince1970(double date) {
   constexpr double kDays1970 = 25569, kMillisecondsADay = 86400000;
-  const double milliseconds = std::round((daysPassed(date) - kDays1970) * kMillisecondsADay);
+  double milliseconds = std::round((daysPassed(date) - kDays1970) * kMillisecondsADay);
+  // Day 0 holds times of day, which may not round up to midnight: it would come back as the beginning of the day.
+  if (std::abs(date) < 1) milliseconds = std::min(milliseconds, (1 - kDays1970) * kMillisecondsADay - 1);
   if (!(std::abs(milliseconds) < 1e18)) throw Failure(DISP_E_OVERFLOW);
   return static_cast<int64_t>(milliseconds);
 }

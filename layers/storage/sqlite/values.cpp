@@ -14,6 +14,7 @@
 
 #include "core/errors.h"
 #include "core/schema/field_types.h"
+#include "core/schema/guid_braces.h"
 #include "core/sql/sql_values.h"
 #include "framework/text/ascii.h"
 #include "framework/text/utf8.h"
@@ -169,6 +170,12 @@ void ValueReader::readOtherType(sqlite3_value* value, VARIANT& slot) const {
       return readBytes(value, slot);
     case vornFieldTypeTimestampOffset:
       return readTimestamp(value, timeOffset_, slot);
+    case vornFieldTypeGUID:
+    case vornFieldTypeGlobalID:
+      readText(value, slot);
+      // Another program may have stored it in lower case, which is the same value in every search.
+      if (FdaCoreUtil::ValidateGuidFormat(view(slot.bstrVal))) GDBReplicationUtil::makeGuidUpperCase(slot.bstrVal);
+      return;
     default:
       return isDateType(type_) ? readDate(value, slot) : readText(value, slot);
   }

@@ -31,7 +31,7 @@ bool read(const VARIANT& source, FieldContingency::Value& value) {
       value = FieldContingency::Date{source.date};
       return true;
     case VT_BSTR:
-      value = toShared(source.bstrVal);
+      value = SharedString(view(source.bstrVal));
       return true;
     default:
       return false;

@@ -6,6 +6,7 @@
 
 #include <vorn/workspace.h>
 
+#include "core/schema/field_types.h"
 #include "core/schema/stored_values.h"
 #include "core/workspace/catalog.h"
 #include "platform/system/locale.h"
@@ -115,7 +116,7 @@ HRESULT CodedValueDomain::put_FieldType(vornFieldType type) noexcept {
   if (!hasOrderedValues(type) && !isString) return E_INVALIDARG;
   if (valueType_ != VT_EMPTY && isString != (valueType_ == VT_BSTR))
     return refuse<ICodedValueDomain>(error::CodeFieldTypeMismatch);
-  if (type == vornFieldTypeDateOnly || type == vornFieldTypeTimeOnly)
+  if (isDateType(type))
     RETURN_IF_FAILED(guard([&]() -> HRESULT {
       CodedValues codes = codes_;
       for (CodedValue& each : codes) fit(each.code, type);

@@ -108,6 +108,12 @@ HRESULT RangeDomain::put(Bound& bound, const VARIANT* value) noexcept {
   Variant converted;
   const HRESULT result = convertValue(&converted, value, value->vt == VT_I8 ? VT_I8 : VT_R8);
   if (failed(result)) return result == E_OUTOFMEMORY ? result : S_FALSE;
+  // Beyond 2^53, a double does not hold every whole number.
+  if (Variant whole; value->vt == VT_BSTR && std::abs(converted.dblVal) >= 0x1p53) {
+    const HRESULT exact = convertValue(&whole, value, VT_I8);
+    if (exact == E_OUTOFMEMORY) return exact;
+    if (succeeded(exact)) converted = std::move(whole);
+  }
   Number number = 0;
   static_cast<void>(numberOf(converted, number));
   return set(bound, fitted(number));
