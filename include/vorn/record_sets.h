@@ -77,6 +77,9 @@ struct IRecordSet : IUnknown {
   // Opens a read-only cursor, which implements IRecordSetCursorImpl. It returns at most MaxRecordCount rows. E_FAIL
   // if there is no source, or only an id enumerator. A cursor over rows in memory fails with E_FAIL after they have
   // moved to a table.
+  // Own rows that are in memory can be deleted, but not changed: IRow::Store fails with E_FAIL, and the row object gets
+  // its old values back. Call get_Table first to change rows. Delete also works after the rows have moved to a table,
+  // and fails with error::RowNotFound after the record set has replaced its rows.
   virtual HRESULT Search(VARIANT_BOOL recycling, ICursor** cursor) noexcept = 0;
 };
 

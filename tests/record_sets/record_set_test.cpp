@@ -127,6 +127,30 @@ TEST_F(RecordSetTest, ARowInMemoryThatRefusesToBeStoredKeepsItsValues) {
   EXPECT_EQ(valueOf(next(search(set)), 1).lVal, 1);
 }
 
+TEST_F(RecordSetTest, AHeldRowIsDeletedWhereverItsRecordSetKeepsItNow) {
+  for (const bool keepsIds : {true, false}) {
+    const auto set = visitSet(0);
+    Visits visits(set);
+    for (const int64_t id : {7, keepsIds ? 8 : 7, 9}) ASSERT_EQ(visits.addWithId(id), S_OK) << lastError();
+    const auto rows = search(set);
+    const auto first = next(rows), second = next(rows), third = next(rows);
+    ASSERT_EQ(first->Delete(), S_OK) << lastError();
+    const auto table = ask(*set, &IRecordSet2::get_Table);
+    ASSERT_EQ(second->Delete(), S_OK) << lastError();
+    EXPECT_EQ(oidsOf(search(set)), Oids{9});
+    check(getRow(table, 9)->Delete());
+    EXPECT_EQ(third->Delete(), error::RowNotFound);
+  }
+}
+
+TEST_F(RecordSetTest, AHeldRowThatItsRecordSetHasReplacedCannotBeDeleted) {
+  const auto set = visitSet(2);
+  const auto row = next(search(set));
+  ASSERT_EQ(set->Detach(), S_OK) << lastError();
+  EXPECT_EQ(row->Delete(), error::RowNotFound);
+  EXPECT_EQ(oidsOf(search(set)), (Oids{1, 2}));
+}
+
 TEST_F(RecordSetTest, TheRecordLimitCutsASearchShortAndSaysSo) {
   const struct {
     int32_t limit;

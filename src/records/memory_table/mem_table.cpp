@@ -6,8 +6,10 @@
 #include <vorn/collections.h>
 
 #include "core/errors.h"
+#include "core/relationships/relationship_ends.h"
 #include "core/schema/shape_measures.h"
 #include "framework/classes/uid_of.h"
+#include "platform/or_throw.h"
 #include "records/memory_table/mem_search_cursor.h"
 #include "resources/texts.h"
 
@@ -145,8 +147,23 @@ HRESULT MemTableRows::Clear() noexcept {
   return S_OK;
 }
 
+void MemTableRows::deleteFromSuccessor(ISet& rows) {
+  Ref<ISet> moved;
+  check(create(CLSID_Set, moved));
+  for (const Ref<IUnknown>& element : elementsOf(rows)) {
+    const auto row = queryOrThrow<IRow>(element, E_INVALIDARG);
+    if (query<IUnknown>(ask(*row, &IRow::get_Table)) != query<IUnknown>(this)) continue;
+    if (!successor_) throw Failure(error::RowNotFound, u"The record set has replaced its rows.");
+    Ref<IRow> stored;
+    check(successor_->GetRow(ask(*row, &IRow::get_OID), stored.out()));
+    check(moved->Add(stored.get()));
+  }
+  if (successor_) check(queryOrThrow<ITableWrite>(successor_)->DeleteSet(moved.get()));
+}
+
 // An element that is not a row ends the list. The rows before it are still deleted.
 void MemTableRows::deleteRows(ISet& rows) {
+  if (isReplaced_) return deleteFromSuccessor(rows);
   std::unordered_set<IUnknown*> doomed;  // the set keeps them alive
   bool onlyRows = true;
   check(rows.Reset());

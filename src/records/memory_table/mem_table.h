@@ -81,16 +81,25 @@ class MemTableRows : public EntryOf<MemTable, MemTableRows, IMemTableImpl> {
   void setTransformers(Transformers transformers) noexcept { transformers_ = std::move(transformers); }
   // Adds a row that newRow returned. Returns its ObjectID, or -1 if it has none.
   int64_t append(Ref<IRow> row, RowId id);
+  // The record set has moved the rows to this table, or replaced them if it is null. Clients may still hold some: these
+  // are deleted from the other table from now on, or cannot be deleted.
+  void setSuccessor(Ref<ITable> successor) noexcept {
+    isReplaced_ = true;
+    successor_ = std::move(successor);
+  }
 
  protected:
   void deleteRows(ISet& rows);
 
  private:
+  void deleteFromSuccessor(ISet& rows);
   MemTableSchema& schema() noexcept;
   HRESULT addCopy(IRowBuffer* buffer, RowId id, int64_t* oid) noexcept;
 
   std::vector<Ref<IRow>> rows_;
   int64_t lastId_ = 0;  // the highest ObjectID that was given or seen
+  bool isReplaced_ = false;
+  Ref<ITable> successor_;
   Transformers transformers_;
   std::optional<FieldPlan> copying_;  // copies a whole buffer; made on first use
 };

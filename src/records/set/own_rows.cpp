@@ -50,6 +50,14 @@ bool hasObjectId(IRow& row) {
   return succeeded(row.get_OID(&oid)) && oid != 0 && oid != -1;
 }
 
+// Gives a row object in memory the ObjectID that its row has in the table, so that a client that holds it can delete
+// it.
+void followMove(IRow& row, int64_t id) noexcept {
+  int64_t old = -1;
+  if (failed(row.get_OID(&old)) || old == id || id == -1) return;
+  if (const auto own = query<IRowBufferImpl>(&row)) static_cast<void>(own->PutOID64(id));
+}
+
 FieldMap identityMap(IFields& fields) {
   FieldMap map;
   check(FdaCoreUtil::SetupIdentityFieldMap(&fields, map));
@@ -92,14 +100,19 @@ void OwnRows::moveToTable(const ScratchSettings& settings) {
   for (const int32_t i : adapted)
     check(queryOrThrow<IFieldsEdit>(storedFields)->putref_Field(i, fieldAt(*fields_, i).get()));
   ArrivalOrder order;
+  std::vector<int64_t> ids;
+  ids.reserve(rows.size());
   {
     RowPump pump(*columns, *stored, keepsIds ? RowPump::Ids::Keep : RowPump::Ids::New);
-    for (const Ref<IRow>& row : rows) order.add(pump.push(*row));
+    for (const Ref<IRow>& row : rows) order.add(ids.emplace_back(pump.push(*row)));
     pump.flush();
   }
   change.commit();
+  for (size_t i = 0; i < ids.size(); ++i) followMove(*rows[i], ids[i]);
+  Ref<ITable> table = stored.keep();
+  memory_->setSuccessor(table);
   static_cast<void>(std::exchange(memory_, nullptr)->Clear());
-  table_ = stored.keep();
+  table_ = std::move(table);
   fields_ = std::move(storedFields);
   order_ = std::move(order);
   keepsIds_ = keepsIds;

@@ -75,6 +75,7 @@ void RecordSource::setEnumerator(Ref<IEnumIdsAndRows> enumerator, Ref<IFields> f
 void RecordSource::setOwnRows(std::shared_ptr<OwnRows> rows) noexcept {
   releaseCallerSources();
   retired_ = nullptr;
+  if (own_ && own_->memory()) own_->memory()->setSuccessor(nullptr);
   own_ = std::move(rows);
   acceptsRows_ = true;
 }
