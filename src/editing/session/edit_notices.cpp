@@ -4,27 +4,16 @@
 
 #include <vorn/geometry.h>
 
+#include "core/schema/field_in_row.h"
 #include "platform/answer.h"
 #include "platform/or_throw.h"
 #include "platform/values/variant.h"
 
 namespace vorn {
-namespace {
-
-// Returns an empty envelope if the row has no shape.
-WKSEnvelope boundsOf(IRowBuffer& row, int32_t shapeField) {
-  WKSEnvelope bounds;
-  Variant shape;
-  if (shapeField >= 0) check(row.get_Value(shapeField, shape.out()));
-  const auto measured = objectIn<IEnvelopeQuery>(shape);
-  if (measured) check(measured->QueryWKSEnvelope(&bounds));
-  return bounds;
-}
-
-}  // namespace
 
 EditNotices::EditNotices(ITable& table, int32_t shapeField)
     : table_(table),
+      fields_(ask(table, &ITable::get_Fields)),
       shapeField_(shapeField),
       shapes_(query<IFeatureClassImpl>(&table)),
       listener_(query<IEditedTableListener>(&table)) {
@@ -42,9 +31,20 @@ void EditNotices::end() noexcept {
   if (std::exchange(isStarted_, false)) static_cast<void>(listener_->End());
 }
 
+// Returns an empty envelope if the row has no shape.
+WKSEnvelope EditNotices::boundsOf(IRowBuffer& row) const {
+  WKSEnvelope bounds;
+  Variant shape;
+  if (const int32_t index = indexInRow(row, *fields_, shapeField_); index >= 0)
+    check(row.get_Value(index, shape.out()));
+  const auto measured = objectIn<IEnvelopeQuery>(shape);
+  if (measured) check(measured->QueryWKSEnvelope(&bounds));
+  return bounds;
+}
+
 void EditNotices::reportShape(IRowBuffer& row) {
   if (!shapes_) return;
-  const WKSEnvelope bounds = boundsOf(row, shapeField_);
+  const WKSEnvelope bounds = boundsOf(row);
   if (!bounds.IsEmpty()) static_cast<void>(shapes_->OnShapeWritten(&bounds));
 }
 
@@ -75,7 +75,7 @@ void EditNotices::onUpdated(IRowBuffer& row, int64_t id) {
 }
 
 void EditNotices::onDeleted(IRowBuffer& row, int64_t id) {
-  const WKSEnvelope bounds = boundsOf(row, shapeField_);
+  const WKSEnvelope bounds = boundsOf(row);
   if (isStarted_) check(listener_->OnDeleted(&bounds, id));
   if (!batches_) return;
   Ref<IRowBuffer> deleted;

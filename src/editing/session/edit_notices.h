@@ -35,8 +35,10 @@ class EditNotices {
 
  private:
   void reportShape(IRowBuffer& row);
+  WKSEnvelope boundsOf(IRowBuffer& row) const;
 
   ITable& table_;
+  const Ref<IFields> fields_;
   const int32_t shapeField_;
   const Ref<IFeatureClassImpl> shapes_;  // null for a plain table
   Ref<IEditedTableListener> listener_;

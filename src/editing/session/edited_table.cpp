@@ -5,7 +5,7 @@
 #include <vorn/split_policies.h>
 
 #include "core/relationships/relationship_ends.h"
-#include "core/schema/field_lookup.h"
+#include "core/schema/field_in_row.h"
 #include "core/tables/searches.h"
 #include "core/workspace/workspaces.h"
 #include "framework/text/text.h"
@@ -61,10 +61,7 @@ Ref<ICursor> EditedTable::update(IQueryFilter* filter) const {
   return cursor;
 }
 
-int32_t EditedTable::indexIn(IRowBuffer& row, int32_t field) const {
-  const Ref<IFields> own = ask(row, &IRowBuffer::get_Fields);
-  return own == fields ? field : fieldIndexOf(*own, ask(*fieldAt(*fields, field), &IField::get_Name).view());
-}
+int32_t EditedTable::indexIn(IRowBuffer& row, int32_t field) const { return indexInRow(row, *fields, field); }
 
 bool EditedTable::isCurrent() const { return ask(table, &ITable::get_Fields) == fields; }
 

@@ -2,6 +2,7 @@
 #include <vorn/errors.h>
 #include <vorn/tables.h>
 
+#include "core/schema/field_in_row.h"
 #include "framework/cloning/cloning.h"
 #include "platform/component.h"
 #include "platform/values/variant.h"
@@ -57,10 +58,14 @@ class AttributedRelationship final
 
   static bool isMissing(const VARIANT& value) noexcept { return value.vt == VT_EMPTY || value.vt == VT_NULL; }
 
-  static HRESULT findForeignKeys(ITable& table, ForeignKeys& keys) noexcept {
+  HRESULT findForeignKeys(ITable& table, ForeignKeys& keys) const noexcept {
     const auto owner = query<IAttributedRelationshipClassImpl>(&table);
-    return owner ? withoutReason(owner->GetForeignKeyFields(nullptr, nullptr, &keys.origin, &keys.destination))
-                 : E_FAIL;
+    if (!owner) return E_FAIL;
+    return withoutReason(guard([&] {
+      check(owner->GetForeignKeyFields(nullptr, nullptr, &keys.origin, &keys.destination));
+      const Ref<IFields> fields = ask(table, &ITable::get_Fields);
+      for (int32_t* key : {&keys.origin, &keys.destination}) *key = indexInRow(*row_, *fields, *key);
+    }));
   }
 
   // Null until the row is set up.

@@ -3,6 +3,7 @@
 #include <vorn/row_owner.h>
 
 #include "core/errors.h"
+#include "core/schema/field_in_row.h"
 #include "framework/cloning/cloning.h"
 #include "rows/feature/feature.h"
 
@@ -88,6 +89,11 @@ HRESULT FeatureShape::UpdateAreaAndLength(IGeometry* shape) noexcept {
   int32_t areaField = -1, lengthField = -1;
   RETURN_IF_FAILED(featureClass->get_AreaFieldIndex(&areaField));
   RETURN_IF_FAILED(featureClass->get_LengthFieldIndex(&lengthField));
+  if (areaField == -1 && lengthField == -1) return S_OK;
+  RETURN_IF_FAILED(guard([&] {
+    const Ref<IFields> fields = ask(*record().owner(), &ITable::get_Fields);
+    for (int32_t* field : {&areaField, &lengthField}) *field = indexInRow(*row(), *fields, *field);
+  }));
   for (const int32_t field : {areaField, lengthField})
     if (field != -1 && !record().slotOf(field)) return error::AreaOrLengthNotUpdated;
 

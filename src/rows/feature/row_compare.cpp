@@ -2,6 +2,7 @@
 
 #include <vorn/collections.h>
 
+#include "core/schema/field_in_row.h"
 #include "framework/cloning/cloning.h"
 #include "rows/feature/feature.h"
 
@@ -23,6 +24,14 @@ bool canBeIgnored(vornFieldType type) noexcept {
   return type != vornFieldTypeGeometry && type != vornFieldTypeBlob && type != vornFieldTypeXML;
 }
 
+// Rows of one table are compared by the names of their fields, because one may have been read before the table gained
+// or lost a field. Other rows are compared by position.
+bool belongsTo(IRowBuffer* row, const Ref<ITable>& table) noexcept {
+  Ref<ITable> owner;
+  const auto stored = query<IRow>(row);
+  return table && stored && succeeded(stored->get_Table(owner.out())) && owner == table;
+}
+
 }  // namespace
 
 HRESULT RowCompare::IsEqual(IRowBuffer* other, VARIANT_BOOL* equal) noexcept {
@@ -34,6 +43,7 @@ HRESULT RowCompare::compareValues(IRowBuffer* other, ILongArray* ignoredFields, 
   if (same) *same = VARIANT_FALSE;
   RETURN_IF_FAILED(answer(equal, false));
   if (!other) return E_POINTER;
+  const bool isOfSameTable = belongsTo(other, record().owner());
   bool allSame = true;
   for (int32_t index = 0; index < record().fieldCount(); ++index) {
     Ref<IField> field;
@@ -42,7 +52,10 @@ HRESULT RowCompare::compareValues(IRowBuffer* other, ILongArray* ignoredFields, 
     RETURN_IF_FAILED(record().findField(index, field));
     RETURN_IF_FAILED(field->get_Type(&type));
     RETURN_IF_FAILED(row()->get_Value(index, &mine));
-    RETURN_IF_FAILED(other->get_Value(index, &others));
+    int32_t indexInOther = index;
+    if (isOfSameTable) RETURN_IF_FAILED(guard([&] { indexInOther = indexInRow(*other, *record().fields(), index); }));
+    if (indexInOther < 0) return S_OK;
+    RETURN_IF_FAILED(other->get_Value(indexInOther, &others));
     if (equalValues(mine, others)) continue;
     if (mine.vt != others.vt || !canBeIgnored(type) || !contains(ignoredFields, index)) return S_OK;
     allSame = false;

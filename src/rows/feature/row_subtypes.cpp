@@ -1,18 +1,28 @@
 #include "rows/feature/row_subtypes.h"
 
 #include "core/errors.h"
+#include "core/schema/field_in_row.h"
 #include "core/workspace/workspaces.h"
 #include "platform/values/variant.h"
 #include "rows/feature/feature.h"
 
 namespace vorn {
 
+HRESULT RowSubtypes::findSubtypeField(IClassSubtypes& subtypes, int32_t& field) noexcept {
+  return guard([&] {
+    const int32_t ofClass = ask(subtypes, &IClassSubtypes::get_SubtypeFieldIndex);
+    field = ofClass < 0 ? -1 : indexInRow(*row(), *ask(*record().owner(), &ITable::get_Fields), ofClass);
+    if (ofClass >= 0 && field < 0) throw Failure(error::FieldNotFound, record().rowText());
+    return field < 0 ? S_FALSE : S_OK;
+  });
+}
+
 HRESULT RowSubtypes::get_SubtypeCode(int32_t* code) noexcept {
   RETURN_IF_FAILED(answer(code, -1));
   const auto subtypes = query<IClassSubtypes>(record().owner());
   if (!subtypes) return E_INVALIDARG;
   int32_t field = -1;
-  RETURN_IF_FAILED(subtypes->get_SubtypeFieldIndex(&field));
+  RETURN_IF_FAILED(findSubtypeField(*subtypes, field));
   if (field == -1) {
     *code = 0;
     return S_FALSE;
@@ -28,7 +38,7 @@ HRESULT RowSubtypes::put_SubtypeCode(int32_t code) noexcept {
   const auto subtypes = query<IClassSubtypes>(record().owner());
   if (!subtypes) return E_INVALIDARG;
   int32_t field = -1;
-  RETURN_IF_FAILED(subtypes->get_SubtypeFieldIndex(&field));
+  RETURN_IF_FAILED(findSubtypeField(*subtypes, field));
   BString name;
   const bool isKnown = field == -1 ? code == 0 : subtypes->get_SubtypeName(code, name.out()) == S_OK;
   if (!isKnown) return refuse<IRowSubtypes>(E_FAIL, u"The class has no such subtype.");
@@ -49,7 +59,7 @@ HRESULT RowSubtypes::InitDefaultValues() noexcept {
     SetErrorInfo(0, nullptr);  // the failure is handled here
     if (!isInUtilityNetwork) return S_FALSE;
   }
-  if (subtypes) RETURN_IF_FAILED(subtypes->get_SubtypeFieldIndex(&subtypeField));
+  if (subtypes) RETURN_IF_FAILED(findSubtypeField(*subtypes, subtypeField));
 
   return guard([&] {
     for (int32_t index = 0; index < record().fieldCount(); ++index) {

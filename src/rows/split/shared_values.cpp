@@ -8,7 +8,7 @@
 #include <vorn/row_owner.h>
 
 #include "core/names/dataset_name.h"
-#include "core/schema/field_lookup.h"
+#include "core/schema/field_in_row.h"
 #include "core/schema/field_types.h"
 #include "core/workspace/workspaces.h"
 #include "framework/cloning/cloning.h"
@@ -18,12 +18,12 @@
 namespace vorn {
 namespace {
 
-std::vector<int32_t> editorTrackingIndexes(RowRecord& record) {
+std::vector<int32_t> editorTrackingIndexes(ITable* table, IFields& fields) {
   MerivalUtil::EditorTrackingFields names;
-  check(MerivalUtil::GetEditorTrackingFieldNames(query<IDataset>(record.owner()).get(), names));
+  check(MerivalUtil::GetEditorTrackingFieldNames(query<IDataset>(table).get(), names));
   std::vector<int32_t> indexes;
   for (const BString* name : {&names.creator, &names.creationDate, &names.editor, &names.editDate})
-    if (names.isOn) indexes.push_back(fieldIndexOf(*record.fields(), name->view()));
+    if (names.isOn) indexes.push_back(fieldIndexOf(fields, name->view()));
   return indexes;
 }
 
@@ -63,6 +63,26 @@ Variant shareOfValue(const Variant& value, double share, IField& field) {
   }
 }
 
+// The values of a row, by the fields that its table has now.
+class CurrentValues {
+ public:
+  CurrentValues(RowRecord& record, IRowBuffer& row, IFields& fields) : record_(record), row_(row), fields_(fields) {}
+  // Returns nothing for a value that was not fetched.
+  std::optional<Variant> at(int32_t index) {
+    const int32_t own = indexInRow(row_, fields_, index);
+    if (own >= 0) return record_.slotOf(own) ? std::optional(valueAt(row_, own)) : std::nullopt;
+    if (record_.isNew() || !record_.oidSlot()) return std::nullopt;
+    if (!stored_) check(record_.owner()->GetRow(record_.oid(), stored_.out()));
+    return valueAt(*stored_, indexInRow(*stored_, fields_, index));
+  }
+
+ private:
+  RowRecord& record_;
+  IRowBuffer& row_;
+  IFields& fields_;
+  Ref<IRow> stored_;  // read if the table has gained a field since the row was read
+};
+
 }  // namespace
 
 SharedValues::SharedValues(Feature& source) : source_(static_cast<IFeature&>(source)) {
@@ -76,14 +96,18 @@ SharedValues::SharedValues(Feature& source) : source_(static_cast<IFeature&>(sou
 
   const int32_t areaField = featureClass ? ask(*featureClass, &IFeatureClassImpl::get_AreaFieldIndex) : -1;
   const int32_t lengthField = featureClass ? ask(*featureClass, &IFeatureClassImpl::get_LengthFieldIndex) : -1;
-  const std::vector<int32_t> trackingFields = editorTrackingIndexes(record);
+  if (!record.owner() || !hasValue(record.owner()->get_Fields(fields_.out()))) fields_ = record.fields();
+  const std::vector<int32_t> trackingFields = editorTrackingIndexes(record.owner().get(), *fields_);
   const auto subtypes = query<IClassSubtypes>(record.owner());
-  for (int32_t index = 0; index < record.fieldCount(); ++index) {
-    if (index == areaField || index == lengthField || !record.slotOf(index)) continue;
-    Item item{.index = index, .field = fieldAt(*record.fields(), index), .value = {}};
+  CurrentValues values(record, source_, *fields_);
+  for (int32_t index = 0, count = ask(*fields_, &IFields::get_FieldCount); index < count; ++index) {
+    if (index == areaField || index == lengthField) continue;
+    Item item{.index = index, .field = fieldAt(*fields_, index), .value = {}};
     const vornFieldType type = ask(*item.field, &IField::get_Type);
     if (type == vornFieldTypeOID || type == vornFieldTypeGeometry || type == vornFieldTypeGlobalID) continue;
-    check(source_.get_Value(index, item.value.out()));
+    std::optional<Variant> value = values.at(index);
+    if (!value) continue;
+    item.value = *std::move(value);
 
     if (std::ranges::count(trackingFields, index) == 0) {
       item.isEditable = !hasPolicies || ask(*item.field, &IField::get_Editable);
@@ -118,11 +142,17 @@ void SharedValues::writeTo(IRowBuffer& target, std::optional<double> share) cons
 }
 
 void SharedValues::writeToSource(std::optional<double> share) const {
-  for (const Item& item : items_)
-    if (item.rule == Rule::Replace || item.rule == Rule::Scale) write(source_, item, share);
+  for (const Item& item : items_) {
+    if (item.rule != Rule::Replace && item.rule != Rule::Scale) continue;
+    if (indexInRow(source_, *fields_, item.index) < 0)
+      throw Failure(error::FieldNotFound, ask(*item.field, &IField::get_Name).str());
+    write(source_, item, share);
+  }
 }
 
-void SharedValues::write(IRowBuffer& row, const Item& item, std::optional<double> share) {
+void SharedValues::write(IRowBuffer& row, const Item& item, std::optional<double> share) const {
+  const int32_t index = indexInRow(row, *fields_, item.index);
+  if (index < 0) return;
   if (item.rule == Rule::Scale && !share) throw Failure(E_FAIL, u"A value cannot be divided without a shape.");
   Variant value = item.rule == Rule::Scale ? shareOfValue(item.value, *share, *item.field) : item.value;
   // Clients change blobs and timestamps in place, so rows must not share them.
@@ -130,13 +160,12 @@ void SharedValues::write(IRowBuffer& row, const Item& item, std::optional<double
   if (value.isNull()) value = Variant::null();
 
   if (item.rule == Rule::CopyIfAllowed) {
-    if (!hasValue(row.put_Value(item.index, &value))) SetErrorInfo(0, nullptr);
+    if (!hasValue(row.put_Value(index, &value))) SetErrorInfo(0, nullptr);
     return;
   }
   if (value.isNull() && !ask(*item.field, &IField::get_IsNullable))
     check(MerivalUtil::AssignDefaultValueBasic(ask(*item.field, &IField::get_Type), value));
-  check(item.isEditable ? row.put_Value(item.index, &value)
-                        : queryOrThrow<IRowBufferImpl>(&row)->WriteValue(item.index, &value));
+  check(item.isEditable ? row.put_Value(index, &value) : queryOrThrow<IRowBufferImpl>(&row)->WriteValue(index, &value));
 }
 
 HRESULT splitAttributeValues(Feature& source, IGeometry* piece, double measureBefore, IRowBuffer* target) noexcept {

@@ -8,6 +8,9 @@
 // A null value is copied whatever the policy. A field that is not editable receives its default in place of a value.
 // The ids, the shape, and the area and length fields are left alone. A row whose subtype cannot be read has no
 // policies: its values are simply copied.
+//
+// The row and the pieces may have been read before the table gained or lost fields, so fields are matched by name.
+// Values of fields that the table no longer has are dropped, and values that the row lacks are read from the table.
 #pragma once
 
 #include <optional>
@@ -39,7 +42,7 @@ class SharedValues {
     Scale,          // every row receives its share of it
   };
   struct Item {
-    int32_t index;
+    int32_t index;  // in fields_
     Ref<IField> field;
     Variant value;
     Rule rule = Rule::Copy;
@@ -47,9 +50,10 @@ class SharedValues {
   };
 
   static std::optional<Rule> applyPolicy(IClassSubtypes& subtypes, int32_t subtype, Item& item);
-  static void write(IRowBuffer& row, const Item& item, std::optional<double> share);
+  void write(IRowBuffer& row, const Item& item, std::optional<double> share) const;
 
   IRowBuffer& source_;
+  Ref<IFields> fields_;  // those that the table has now
   std::vector<Item> items_;
   bool isSupported_ = true;
 };

@@ -13,6 +13,7 @@
 #include "core/relationships/key_search.h"
 #include "core/relationships/relationship_ends.h"
 #include "core/schema/field_lookup.h"
+#include "core/schema/field_types.h"
 #include "core/tables/row_copy.h"
 #include "rows/feature/feature.h"
 #include "rows/split/pieces.h"
@@ -24,12 +25,9 @@ namespace {
 // Copies the values between two rows of one table, except the ids and the named fields.
 void copyValuesExcept(IRowBuffer& source, IRowBuffer& target, std::initializer_list<BString> skipped = {}) {
   const Ref<IFields> fields = ask(source, &IRowBuffer::get_Fields);
-  FieldMap map;
-  check(FdaCoreUtil::SetupIdentityFieldMap(fields.get(), map));
-  for (int32_t& index : map) {
-    const vornFieldType type = ask(*fieldAt(*fields, index), &IField::get_Type);
-    if (type == vornFieldTypeOID || type == vornFieldTypeGlobalID) index = -1;
-  }
+  FieldMap map = mapFieldsByName(*fields, *ask(target, &IRowBuffer::get_Fields));
+  for (int32_t index = 0; index < std::ssize(map); ++index)
+    if (isIdType(ask(*fieldAt(*fields, index), &IField::get_Type))) map[index] = -1;
   for (const BString& name : skipped)
     if (const int32_t index = fieldIndexOf(*fields, name.view()); index >= 0) map.at(index) = -1;
   check(FdaCoreUtil::CopyRowBuffer(&source, &target, map));
@@ -69,10 +67,10 @@ bool hasNullableForeignKey(IRelationshipClass& simpleClass) {
 }
 
 Ref<IRowBuffer> copyRelationshipRow(ITable& table, IRelationship& relationship) {
+  const auto row = queryOrThrow<IRowBuffer>(&relationship);
   Ref<IRowBuffer> copy = ask(table, &ITable::CreateRowBuffer);
-  FieldMap map;
-  check(FdaCoreUtil::SetupIdentityFieldMap(ask(table, &IClass::get_Fields).get(), map));
-  check(FdaCoreUtil::CopyRowBuffer(queryOrThrow<IRowBuffer>(&relationship).get(), copy.get(), map));
+  const FieldMap map = mapFieldsByName(*ask(*row, &IRowBuffer::get_Fields), *ask(*copy, &IRowBuffer::get_Fields));
+  check(FdaCoreUtil::CopyRowBuffer(row.get(), copy.get(), map));
   return copy;
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/schema/field_in_row.h"
 #include "rows/validation/network_rules.h"
 #include "schema/domains/attribute_rule.h"
 
@@ -62,6 +63,7 @@ bool holdsMemberOf(IRow& row, int32_t field, IDomain& domain) noexcept {
 
 RowCheck::RowCheck(const ValidatedClass& owner, const RuleSet& rules)
     : owner_(owner),
+      fields_(ask(*owner.table, &IClass::get_Fields)),
       rules_(rules),
       subtypeCodes_(readSubtypeCodes(owner)),
       network_(networkCheckOf(owner)),
@@ -72,7 +74,7 @@ RowCheck::PreparedRule RowCheck::prepare(IAttributeRule& rule, int32_t subtype) 
   PreparedRule prepared{queryOrThrow<IAttributeRuleImpl>(&rule)};
   if (!implementationOf<AttributeRule>(&rule)) return prepared;
   const BString name = ask(rule, &IAttributeRule::get_FieldName);
-  check(owner_.table->FindField(name, &prepared.field));
+  prepared.field = fieldIndexOf(*fields_, name.view());
   if (prepared.field >= 0) check(owner_.tableAs<IClassSubtypes>()->get_Domain(subtype, name, prepared.domain.out()));
   return prepared;
 }
@@ -85,10 +87,10 @@ const std::vector<RowCheck::PreparedRule>& RowCheck::preparedRules(int32_t subty
 }
 
 Verdict RowCheck::evaluateAttributes(IRow& row, int32_t subtype) {
-  // A row of another table has other field indexes and domains.
+  // A row of another table has other domains.
   const bool isOwnRow = ask(row, &IRow::get_Table).get() == owner_.table;
   for (const auto& [rule, field, domain] : preparedRules(subtype)) {
-    if (isOwnRow && domain && holdsMemberOf(row, field, *domain)) continue;
+    if (isOwnRow && domain && holdsMemberOf(row, indexInRow(row, *fields_, field), *domain)) continue;
     Verdict verdict;
     applyRule(*rule, row, verdict);
     if (!verdict.isValid) return verdict;

@@ -35,6 +35,7 @@ class RowCheck {
   Verdict evaluateAttributes(IRow& row, int32_t subtype);
 
   const ValidatedClass owner_;
+  const Ref<IFields> fields_;  // of the class
   const RuleSet& rules_;
   const std::optional<std::vector<int32_t>> subtypeCodes_;
   const Ref<INetworkRuleSupport> network_;

@@ -46,7 +46,7 @@ void writeValues(const AttachmentStorage& storage, IAttachment& attachment, IAtt
 
 // Relating a stored row would write its data a second time, so the key is set before the row is first stored.
 void writeParentKey(const AttachmentStorage& storage, IRow& parent, IRow& row) {
-  const Variant key = valueAt(parent, keyFieldAt(storage.relationshipClass(), vornRelRoleOrigin).index());
+  const Variant key = keyFieldAt(storage.relationshipClass(), vornRelRoleOrigin).valueIn(parent);
   if (key.isNull()) throw Failure(error::InvalidForeignKey);
   check(row.put_Value(storage.field(storage.parentRole()), &key));
 }

@@ -49,14 +49,14 @@ using SortedAttachments = std::map<std::pair<int64_t, int64_t>, Ref<IAttachment>
 // Each attachment is given its parent's id here, which it would otherwise have to search for.
 SortedAttachments findAttachments(const AttachmentStorage& storage, ICursor& parents, IQueryFilter& filter,
                                   const TimeLimit& limit) {
-  const int32_t primaryKey = keyFieldAt(storage.relationshipClass(), vornRelRoleOrigin).index();
+  const KeyField primaryKey = keyFieldAt(storage.relationshipClass(), vornRelRoleOrigin);
   const KeyField foreignKey(storage.table(), storage.field(storage.parentRole()));
   std::unordered_map<RelationKey, int64_t, RelationKey::Hash> parentIds;
   Ref<IVariantArray> keys;
   check(create(CLSID_VariantArray, keys));
   for (Ref<IRow> parent; fetched(parents.NextRow(parent.out())) && parent;) {
     limit.check();
-    const Variant value = valueAt(*parent, primaryKey);
+    const Variant value = primaryKey.valueIn(*parent);
     check(keys->Add(&value));
     if (auto key = foreignKey.keyOf(value)) parentIds.emplace(*std::move(key), ask(*parent, &IRow::get_OID));
   }

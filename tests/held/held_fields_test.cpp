@@ -1,0 +1,85 @@
+// A row object that a client holds while its table loses some fields and gains others.
+#include "core/schema/field_lookup.h"
+#include "feature_edits/edited_classes.h"
+#include "framework/cloning/cloning.h"
+
+namespace vorn::stored {
+namespace {
+
+class HeldFieldsTest : public EditedClassesTest, public testing::WithParamInterface<Guid> {
+ protected:
+  HeldFieldsTest() : EditedClassesTest(GetParam()) {}
+
+  static void drop(const Ref<ITable>& table, const char16_t* field) {
+    ASSERT_EQ(table->DeleteField(fieldOf(table, field).get()), S_OK) << lastError();
+  }
+  static Variant valueNamed(const Ref<IRow>& row, const char16_t* field) {
+    return valueOf(row, fieldIndexOf(*ask(*row, &IRow::get_Fields), field));
+  }
+  static void set(const Ref<IRow>& row, const char16_t* field, const Variant& value) {
+    setValue(row, fieldIndexOf(*ask(*row, &IRow::get_Fields), field), value);
+  }
+};
+
+TEST_P(HeldFieldsTest, ASplitCopiesValuesByTheNamesOfTheirFields) {
+  for (const bool keepsSource : {true, false}) {
+    const auto pipes = features(keepsSource ? u"Pipes" : u"Drains", vornGeometryPolyline);
+    check(pipes->AddField(newField(u"Shape_Length", vornFieldTypeDouble).get()));
+    insert(pipes, {{}, u"code", u"ref", 2, 50, line({{0, 0}, {10, 0}})});
+    const auto pipe = query<IFeature>(getRow(pipes, 1));
+    drop(pipes, u"Code");
+    drop(pipes, u"Parent");
+    check(pipes->AddField(newField(u"Width", vornFieldTypeInteger).get()));
+    const auto newer = getRow(pipes, 1);
+    set(newer, u"Width", 7);
+    check(newer->Store());
+
+    const auto edit = query<IFeatureEdit3>(pipe);
+    Ref<ISet> created;
+    ASSERT_EQ(keepsSource ? edit->SplitWithAttributes(point(3, 0).get(), created.out())
+                          : edit->Split(point(3, 0).get(), created.out()),
+              S_OK)
+        << lastError();
+    double length = 0;
+    const Rows pieces = rowsOf(pipes);
+    EXPECT_EQ(pieces.size(), 2);
+    for (const auto& piece : pieces) {
+      EXPECT_TRUE(equalValues(valueNamed(piece, u"Ref"), Variant(u"ref")));
+      EXPECT_TRUE(equalValues(valueNamed(piece, u"Friend"), Variant(50)));
+      EXPECT_TRUE(equalValues(valueNamed(piece, u"Width"), Variant(7)));
+      EXPECT_NEAR(valueNamed(piece, u"Shape_Length").dblVal, ask(*query<ICurve>(shapeOf(piece)), &ICurve::get_Length),
+                  .001);
+      length += valueNamed(piece, u"Shape_Length").dblVal;
+    }
+    EXPECT_NEAR(length, 10, .001);
+  }
+}
+
+TEST_P(HeldFieldsTest, ARowFindsItsSubtypeAndItsEqual) {
+  const auto pipes = table(u"Pipes");
+  const auto subtypes = query<IClassSubtypes>(pipes);
+  check(subtypes->put_SubtypeFieldName(BString(u"Parent")));
+  check(subtypes->AddSubtype(1, BString(u"Young")));
+  check(subtypes->AddSubtype(2, BString(u"Old")));
+  insert(pipes, {{}, u"code", u"ref", 1, 2});
+  const auto pipe = getRow(pipes, 1);
+  drop(pipes, u"Code");
+
+  EXPECT_EQ(ask(*query<IRowSubtypes>(pipe), &IRowSubtypes::get_SubtypeCode), 1);
+  ASSERT_EQ(query<IRowSubtypes>(pipe)->put_SubtypeCode(2), S_OK) << lastError();
+  ASSERT_EQ(pipe->Store(), S_OK) << lastError();
+  const auto stored = getRow(pipes, 1);
+  EXPECT_TRUE(equalValues(valueNamed(stored, u"Parent"), Variant(2)));
+  EXPECT_TRUE(equalValues(valueNamed(stored, u"Friend"), Variant(2)));
+  VARIANT_BOOL equal = VARIANT_FALSE;
+  ASSERT_EQ(query<IRowCompare>(stored)->IsEqual(pipe.get(), &equal), S_OK) << lastError();
+  EXPECT_TRUE(equal);
+}
+
+INSTANTIATE_TEST_SUITE_P(, HeldFieldsTest, testing::Values(CLSID_LocalWorkspaceFactory, CLSID_FolderWorkspaceFactory),
+                         [](const auto& test) {
+                           return test.param == CLSID_FolderWorkspaceFactory ? "Folder" : "Local";
+                         });
+
+}  // namespace
+}  // namespace vorn::stored
