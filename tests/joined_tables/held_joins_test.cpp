@@ -77,6 +77,20 @@ TEST_P(HeldJoinsTest, MoveTheirQueryTables) {
   EXPECT_EQ(rowsOf(search(joined)), "1,null,b,2,copied,b;2,null,a,1,copied,a;3,null,b,2,copied,b");
 }
 
+TEST_P(HeldJoinsTest, KeepAFeatureClassIfTheOtherWorkspaceHasAPlainTable) {
+  const auto ponds = query<ITable>(
+      newFeatureClass(workspace, u"Ponds",
+                      newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"Code", vornFieldTypeString, 9),
+                                 newShapeField(u"Shape", vornGeometryPoint)})));
+  const auto joined = openJoin(relate(ponds, trees));
+  const auto copy = copyOf(folder.file(), folder.file("copy.db"), GetParam());
+  check(query<IDataset>(openTable(copy, u"Ponds"))->Delete());
+  newKeyedTable(copy, u"Ponds");
+  ASSERT_EQ(query<IRelQueryTableManage>(joined)->ReplaceTables(workspace.get(), copy.get(), nullptr), S_OK)
+      << lastError();
+  EXPECT_EQ(ask(*query<IRelQueryTable>(joined), &IRelQueryTable::get_DestinationTable), ponds);
+}
+
 TEST_P(HeldJoinsTest, StayIfTheNewTablesDoNotFit) {
   const auto joined = openJoin(relate(parks, trees));
   const auto copy = copyOf(folder.file(), folder.file("copy.db"), GetParam());

@@ -35,7 +35,7 @@ auto ifFound(Open&& open) -> decltype(open()) {
 }
 
 // Returns the table of the same name in the other workspace, or null if there is none.
-Ref<ITable> counterpartOf(const Ref<ITable>& table, const Move& move) {
+Ref<ITable> tableOfSameName(const Ref<ITable>& table, const Move& move) {
   const auto dataset = queryOrThrow<IDataset>(table);
   Ref<IName> fullName;
   if (hasValue(dataset->get_FullName(fullName.out())))
@@ -54,8 +54,14 @@ Ref<ITable> counterpartOf(const Ref<ITable>& table, const Move& move) {
   return ifFound([&] {
     Ref<ITable> found;
     check(target->OpenTable(ask(*dataset, &IDataset::get_Name), found.out()));
-    return query<IFeatureClass>(table) && !query<IFeatureClass>(found) ? nullptr : found;
+    return found;
   });
+}
+
+// The same, but a plain table does not replace a feature class.
+Ref<ITable> counterpartOf(const Ref<ITable>& table, const Move& move) {
+  Ref<ITable> found = tableOfSameName(table, move);
+  return query<IFeatureClass>(table) && !query<IFeatureClass>(found) ? nullptr : found;
 }
 
 // Returns the relationship class between the new tables, or null if there is none.
