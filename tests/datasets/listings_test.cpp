@@ -94,6 +94,13 @@ TEST_F(ListingsTest, DeletedDatasetsAndBrokenViewsDoNotSpoilAListing) {
   EXPECT_EQ(roads->get_FeatureClassNames(names.out()), error::DatasetNotFound);
 }
 
+TEST_F(ListingsTest, AClassThatWasRenamedSinceIsListedByItsNewName) {
+  Ref<IEnumDataset> earlier;
+  ASSERT_EQ(workspace_->get_Datasets(vornDTFeatureClass, earlier.out()), S_OK);
+  ASSERT_EQ(query<IDataset>(openTable(workspace_, u"Trees"))->Rename(BString(u"Oaks")), S_OK) << lastError();
+  EXPECT_THAT(outline(itemsOf<IDataset>(earlier)), testing::HasSubstr("Oaks"));
+}
+
 TEST_F(ListingsTest, SchemaLocksAreListed) {
   const auto locksOf = [](const Ref<ISchemaLock>& table) {
     std::vector<vornSchemaLock> types;

@@ -59,8 +59,13 @@ class StoredDatasetEnum final : public Implements<StoredDatasetEnum, IEnumDatase
       const auto row = findDataset(workspace_->connection(), kFeatureDatasets, listing_.featureDatasets[index].id);
       return row ? workspace_->openDataset(kFeatureDatasets, *row) : nullptr;
     }
+    const ListedClass& listed = listing_.classes[index - listing_.featureDatasets.size()];
+    const Statement snapshot = workspace_->connection().readSnapshot();
+    // A class may have been renamed since it was listed. One without an id is not described by the system tables.
+    const auto current = listed.id < 0 ? listed : findClass(workspace_->connection(), listed.id);
+    if (!current) return nullptr;
     try {
-      return workspace_->openTable(listing_.classes[index - listing_.featureDatasets.size()].name);
+      return workspace_->openTable(current->name);
     } catch (const Failure& failure) {
       if (failure.result != error::TableNotFound) throw;
       return nullptr;
