@@ -76,6 +76,31 @@ TEST_P(HeldFieldsTest, ARowFindsItsSubtypeAndItsEqual) {
   EXPECT_TRUE(equal);
 }
 
+TEST_P(HeldFieldsTest, ARelationshipRowGuardsItsKeys) {
+  const auto people = table(u"People"), lots = table(u"Lots");
+  const auto owns = newRelation(people, lots,
+                                {.name = u"Owns",
+                                 .cardinality = vornRelCardinalityManyToMany,
+                                 .isAttributed = true,
+                                 .attributeFields = newFields({newField(u"Note", vornFieldTypeString, 9),
+                                                               newField(u"FromKey", vornFieldTypeInteger),
+                                                               newField(u"ToKey", vornFieldTypeInteger)}),
+                                 .originPrimaryKey = u"OBJECTID",
+                                 .destinationPrimaryKey = u"OBJECTID",
+                                 .originForeignKey = u"FromKey",
+                                 .destinationForeignKey = u"ToKey"});
+  add(people);
+  add(lots);
+  check(owns->CreateRelationship(objectAt(people, 1).get(), objectAt(lots, 1).get(), Ref<IRelationship>().out()));
+  const auto links = query<ITable>(owns);
+  const auto link = getRow(links, 1);
+  drop(links, u"Note");
+  for (const char16_t* key : {u"FromKey", u"ToKey"}) {
+    const Variant other(2);
+    EXPECT_EQ(link->put_Value(fieldIndexOf(*ask(*link, &IRow::get_Fields), key), &other), error::ForeignKeyFixed);
+  }
+}
+
 INSTANTIATE_TEST_SUITE_P(, HeldFieldsTest, testing::Values(CLSID_LocalWorkspaceFactory, CLSID_FolderWorkspaceFactory),
                          [](const auto& test) {
                            return test.param == CLSID_FolderWorkspaceFactory ? "Folder" : "Local";
