@@ -112,7 +112,7 @@ HRESULT RowStore::WriteToTable() noexcept {
   if (const auto table = query<IClassRowWrite>(record().owner())) return table->WriteRow(row());
   // The row objects of a table in memory are its rows, so a refused change must not stay in them.
   if (record().owner()) entry<RowChanges>().revertUnsaved();
-  return E_FAIL;
+  return refuse<IRow>(E_FAIL, u"The rows of this table cannot be stored.");
 }
 
 HRESULT RowStore::OnStored() noexcept {
