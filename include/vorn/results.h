@@ -24,6 +24,7 @@ inline constexpr HRESULT CLASS_E_NOAGGREGATION = static_cast<HRESULT>(0x80040110
 inline constexpr HRESULT CLASS_E_CLASSNOTAVAILABLE = static_cast<HRESULT>(0x80040111);
 inline constexpr HRESULT REGDB_E_CLASSNOTREG = static_cast<HRESULT>(0x80040154);
 inline constexpr HRESULT CO_E_CLASSSTRING = static_cast<HRESULT>(0x800401F3);  // the string is not a GUID
+inline constexpr HRESULT CO_E_OBJISREG = static_cast<HRESULT>(0x800401FC);     // the class id has a factory already
 inline constexpr HRESULT STG_E_FILENOTFOUND = static_cast<HRESULT>(0x80030002);
 inline constexpr HRESULT STG_E_WRITEFAULT = static_cast<HRESULT>(0x8003001D);
 inline constexpr HRESULT STG_E_READFAULT = static_cast<HRESULT>(0x8003001E);  // the stream ends too early

@@ -74,6 +74,16 @@ inline constexpr uint32_t kAnyContext = 23;
 extern "C" HRESULT QxCreateInstance(const Guid& clsid, IUnknown* outer, uint32_t context, const Guid& iid,
                                     void** out) noexcept;
 
+// Lets a host supply classes of its own, for the whole process: from then on, QxCreateInstance creates the class with
+// this factory, and so does everything in the library that creates or loads an object by its class id. A workspace
+// factory must be registered before a saved name can open its workspaces. Keeps a reference to the factory, which any
+// thread may call. Registering a factory does not keep libduzizidudod.so from being unloaded.
+//
+// Fails with CO_E_OBJISREG if the class id has a factory already, which may be the library's own. Unregister the
+// factory before its code is unloaded; REGDB_E_CLASSNOTREG if none was registered for the class id.
+extern "C" HRESULT QxRegisterClassFactory(const Guid& clsid, IClassFactory* factory) noexcept;
+extern "C" HRESULT QxUnregisterClassFactory(const Guid& clsid) noexcept;
+
 // --- Identity and persistence ---------------------------------------------------------------
 
 struct IClassID : IUnknown {

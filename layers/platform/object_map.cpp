@@ -2,9 +2,12 @@
 #include <array>
 #include <bit>
 #include <mutex>
+#include <shared_mutex>
+#include <unordered_map>
 
 #include "platform/class_factory.h"
 #include "platform/class_table.h"
+#include "platform/failure.h"
 
 namespace vorn {
 namespace {
@@ -39,6 +42,27 @@ constinit struct LoadedMaps {
         if (!visit(*map)) return;
   }
 } loadedMaps;
+
+IClassFactory* findOwnFactory(const Guid& clsid) noexcept {
+  IClassFactory* factory = nullptr;
+  loadedMaps.newestFirst([&](const ObjectMap& map) { return !(factory = map.find(clsid)); });
+  return factory;
+}
+
+// The factories that hosts have registered. The library's own classes are looked up first, without the lock.
+struct HostFactories {
+  struct Hash {
+    size_t operator()(const Guid& id) const noexcept { return id.Data1; }
+  };
+  std::shared_mutex lock;
+  std::unordered_map<Guid, Ref<IClassFactory>, Hash> byClass;
+
+  Ref<IClassFactory> find(const Guid& clsid) noexcept {
+    std::shared_lock reading(lock);
+    const auto found = byClass.find(clsid);
+    return found == byClass.end() ? nullptr : found->second;
+  }
+} hostFactories;
 
 }  // namespace
 
@@ -101,9 +125,25 @@ int32_t countLiveObjects() noexcept {
 HRESULT QxCreateInstance(const Guid& clsid, IUnknown* outer, uint32_t, const Guid& iid, void** out) noexcept {
   if (!out) return E_POINTER;
   *out = nullptr;
-  IClassFactory* factory = nullptr;
-  loadedMaps.newestFirst([&](const ObjectMap& map) { return !(factory = map.find(clsid)); });
+  if (IClassFactory* own = findOwnFactory(clsid)) return own->CreateInstance(outer, iid, out);
+  const Ref<IClassFactory> factory = hostFactories.find(clsid);
   return factory ? factory->CreateInstance(outer, iid, out) : REGDB_E_CLASSNOTREG;
+}
+
+HRESULT QxRegisterClassFactory(const Guid& clsid, IClassFactory* factory) noexcept {
+  if (!factory) return E_POINTER;
+  if (findOwnFactory(clsid)) return CO_E_OBJISREG;
+  return guard([&] {
+    std::lock_guard changing(hostFactories.lock);
+    return hostFactories.byClass.try_emplace(clsid, factory).second ? S_OK : CO_E_OBJISREG;
+  });
+}
+
+HRESULT QxUnregisterClassFactory(const Guid& clsid) noexcept {
+  decltype(hostFactories.byClass)::node_type removed;  // released after the lock, because that runs the host's code
+  std::lock_guard changing(hostFactories.lock);
+  removed = hostFactories.byClass.extract(clsid);
+  return removed ? S_OK : REGDB_E_CLASSNOTREG;
 }
 
 }  // namespace vorn

@@ -347,7 +347,9 @@ const DocumentForm<WorkspaceName> WorkspaceName::documentForm = {
     {u"WorkspaceFactoryProgID", nullptr,
      [](const WorkspaceName& self, const DocumentPlace& place, const ElementName& name) {
        BString progId(u"");
-       static_cast<void>(guard([&] { progId = self.factoryProgId(); }));
+       // The classes that a host has registered have no ProgID.
+       if (failed(guard([&] { progId = self.factoryProgId(); })) && self.factory_)
+         RETURN_IF_FAILED(guard([&] { progId = FormatGuidString(self.factoryId_); }));
        return place.put(name, progId);
      },
      [](WorkspaceName& self, const DocumentPlace& place, const ElementName& name) {
