@@ -1,4 +1,5 @@
-// All-or-nothing changes. The library uses them through AtomicChange in core/workspace/atomic_change.h.
+// All-or-nothing changes. Without them, an edit of several rows that fails midway leaves what it has written, unless
+// the caller rolls back a transaction of its own.
 #pragma once
 
 #include <vorn/unknown.h>

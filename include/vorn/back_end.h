@@ -1,12 +1,12 @@
-// Optional interfaces that a back end implements on its workspaces and classes. The library calls them through
-// core/workspace/workspaces.h and core/workspace/catalog.h, which supply defaults if they are missing.
+// Some of the optional interfaces that a back end implements on its workspaces and classes. The library has a default
+// for each. docs/write-a-back-end.md lists those that matter most, and the headers that describe them.
 #pragma once
 
 #include <vorn/unknown.h>
 
 namespace vorn {
 
-// Compares the release of a workspace's format with a given release.
+// Compares the release of a workspace's format with a given release. Without it, the workspace counts as the newest.
 struct IWorkspaceRelease : IUnknown {
   static constexpr Guid iid{"FE8F2FEC-85AE-11D4-A0CA-00C04F6BDD84"};
   virtual HRESULT IsAtOrAbove(int32_t major, int32_t minor, int32_t bugfix, VARIANT_BOOL* is) noexcept = 0;

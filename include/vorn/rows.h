@@ -121,10 +121,13 @@ struct IFeatureBuffer : IRowBuffer {
 
 // One value of a row. A table allocates an array of slots with CoTaskMemAlloc, one for each fetched field, and
 // passes it to the row in a byte buffer. The row frees it.
+//
+// `changed` is 1 after the value was set. A table that writes a row can go by it, by IRowStatusImpl or by
+// IRowChanges::get_ValueChanged, and ends its write with ResetFieldChangeStates. IRow::Store resets the latter itself.
 struct RowValueSlot {
   VARIANT value;
   uint32_t reserved;
-  uint32_t changed;  // 1 after the value was set
+  uint32_t changed;
 };
 static_assert(sizeof(RowValueSlot) == 32);
 
@@ -132,6 +135,10 @@ struct IRowSetup : IUnknown {
   static constexpr Guid iid{"49643E31-2423-11D1-8805-0000F877762D"};
   // The fields must implement IFieldsInfo, which maps them to the slots in `values`. `owner` may be null. If the index
   // is -1, the ObjectID's field is looked up by the name that the owner gives.
+  //
+  // `values` is a CLSID_MemoryStream that was given the array of slots with PutBuffer(array, size, 0). The row owns the
+  // array from then on, even if Setup fails, and frees it with its values. The stream can be used for the next row.
+  // A table that refills a recycled row calls ClearValues, fills the same array, and calls Setup again.
   virtual HRESULT Setup(ITable* owner, int32_t oidFieldIndex, IByteBufferStream* values, IFields* fields) noexcept = 0;
   virtual HRESULT ClearValues() noexcept = 0;
   virtual HRESULT get_Fields(IFields** fields) noexcept = 0;

@@ -47,7 +47,8 @@ struct ICursor : IUnknown {
   // Deletes the current row. E_FAIL if there is none.
   virtual HRESULT DeleteRow() noexcept = 0;
   // Inserts the buffer's values as a new row with a new ObjectID and GlobalID. `oid` receives the ObjectID, as
-  // VT_I4 or, if it is too large, VT_I8. The buffer keeps its values and can be reused.
+  // VT_I4 or, if it is too large, VT_I8. The buffer can be reused: it keeps its values, except that the cursors of
+  // stored tables also write both new ids into it. A back end's cursor may do that too, or leave both as they are.
   // A row of another table can be inserted too: its fields are matched by name, and its values are converted.
   virtual HRESULT InsertRow(IRowBuffer* buffer, VARIANT* oid) noexcept = 0;
   // Commits the pending rows of a buffered insert cursor; S_FALSE if there are none. Releasing the cursor flushes
@@ -68,7 +69,8 @@ struct IFeatureCursor : IUnknown {
   virtual HRESULT Flush() noexcept = 0;
 };
 
-// The internal interface of cursors that insert, update or delete rows.
+// The internal interface of cursors that insert, update or delete rows. Rows that have a GlobalID can be copied only
+// into a table whose insert cursors implement it.
 struct ICursorImpl : IUnknown {
   static constexpr Guid iid{"1F024175-E497-11D3-A0B1-00C04F6BDF0E"};
   virtual HRESULT InsertRowWithIDs(IRowBuffer* buffer) noexcept = 0;  // keeps the buffer's ObjectID and GlobalID
@@ -347,6 +349,10 @@ struct IDatasetEdit : IUnknown {
 };
 
 // Called by a row to write itself to its table, or to delete itself.
+//
+// WriteRow must insert a new row and update any other. IRowImpl::get_IsNew is false for both by then. A table knows the
+// new ones because it keeps the ObjectIDs that CreateRow gave them, or because OnCreating of IClassRowNotify is called
+// for them just before. Which values have changed: see RowValueSlot.
 struct IClassRowWrite : IUnknown {
   static constexpr Guid iid{"415BE490-4892-4542-BE5C-964E9888C59A"};
   virtual HRESULT WriteRow(IRow* row) noexcept = 0;

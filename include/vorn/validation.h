@@ -62,6 +62,10 @@ struct IAttributeRuleImpl : IAttributeRule {
 
 // Manages the rules of a class, and finds the rows that break them. Stored tables implement it.
 //
+// A back end's table must implement IClassSubtypes for that. If its get_Subtypes returns S_FALSE and null, the table
+// supplies its attribute rules through IValidationImpl::get_ClassRules. Otherwise they are read from the workspace's
+// catalog or, if it has none, from the system tables "GDB_ValidationRules" and "GDB_AttributeRules".
+//
 // A class has at most one attribute rule for each subtype and field. IClassSubtypes::putref_Domain sets the same rule.
 // A field's own domain appears as a rule with the id -1 in every subtype that has no stored rule for that field.
 // A workspace with a catalog stores no ids, categories and help strings of attribute rules.

@@ -295,6 +295,17 @@ struct IWorkspaceProperty : IUnknown {
   virtual HRESULT get_IsSupported(VARIANT_BOOL* supported) noexcept = 0;
   virtual HRESULT put_IsSupported(VARIANT_BOOL supported) noexcept = 0;
 };
+// The library asks every workspace for these. Without the interface or the property, it assumes the value in brackets.
+//
+//   Group  Id  Type     Meaning
+//   1      2   VT_BOOL  selections may not be stored in its tables [false]
+//   1      7   VT_BOOL  its classes can have attachments, and record sets that are saved keep their ObjectIDs [false]
+//   1      8   VT_I4    how many ObjectIDs a where clause may list [no limit]
+//   1      11  VT_BOOL  its network datasets are listed among the extension datasets [false]
+//   2      1   VT_I4    -1: a join finds the related rows in its tables by searches, even if they are few; 0: it may
+//   read
+//                       them into memory [-1, or 0 for vornFileSystemWorkspace]
+//   2      6   VT_BOOL  a join may remember the related rows of its tables [true only for vornFileSystemWorkspace]
 struct IWorkspaceProperties : IUnknown {
   static constexpr Guid iid{"0F1B2257-E2D8-4046-B749-7FF1B058A943"};
   // A property that the workspace does not know is returned as unsupported.

@@ -55,6 +55,7 @@ inline constexpr Guid CLSID_ScratchWorkspaceSource{"D9652A31-6B85-480D-8637-91A7
 
 // --- Workspaces -----------------------------------------------------------------------------------
 
+// A workspace name that has both a path and properties can open only a workspace that implements this.
 struct IWorkspaceConnection : IUnknown {
   static constexpr Guid iid{"588E5A0F-D09B-11D1-AA7C-00C04FA33A15"};
   // Whether opening these properties would reach this workspace's database.

@@ -28,12 +28,14 @@ HRESULT chainError(HRESULT result, std::u16string_view detail = {}) noexcept {
 }
 
 // Runs a call that returns a result and does not throw, and leaves the thread's error information as it was before.
+// Otherwise the description of a failure that is ignored would seem to describe a later one, which has none.
 template <class Call>
 HRESULT keepingErrorInfo(Call&& call) noexcept {
+  const uint32_t serial = failure::errorInfoSerial();
   Ref<IErrorInfo> cause;
   static_cast<void>(GetErrorInfo(0, cause.out()));
   const HRESULT result = call();
-  static_cast<void>(SetErrorInfo(0, cause.get()));
+  failure::restoreErrorInfo(cause.get(), serial);
   return result;
 }
 

@@ -60,6 +60,11 @@ HRESULT SetErrorInfo(uint32_t, IErrorInfo* info) noexcept {
 
 uint32_t failure::errorInfoSerial() noexcept { return timesSet; }
 
+void failure::restoreErrorInfo(IErrorInfo* info, uint32_t serial) noexcept {
+  ofThisThread<Current>().info = info;
+  timesSet = serial;
+}
+
 HRESULT GetErrorInfo(uint32_t, IErrorInfo** out) noexcept {
   if (!out) return E_POINTER;
   *out = ofThisThread<Current>().info.detach();

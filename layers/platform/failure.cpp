@@ -6,6 +6,8 @@
 #include <vorn/error_manager.h>
 #include <vorn/ref.h>
 
+#include "platform/or_throw.h"
+
 namespace vorn {
 namespace {
 
@@ -44,6 +46,11 @@ void throwCalleeFailure(HRESULT result) {
   Failure failure(result);
   failure.isFromCallee = true;
   throw failure;
+}
+
+void throwMissingInterface(HRESULT missing, std::string_view name) {
+  if (missing != E_NOINTERFACE) throw Failure(missing);
+  throw Failure(missing, std::u16string(name.begin(), name.end()));
 }
 
 HRESULT failure::guardedResult() noexcept {

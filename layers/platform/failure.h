@@ -29,6 +29,8 @@
 
 namespace vorn {
 
+struct IErrorInfo;
+
 // Reports a failure that starts here, and returns its code. The thread's error information is replaced
 // by a new chain. Its description is the code's message, followed by the detail in square brackets.
 HRESULT refuse(HRESULT result, const Guid& iid, std::u16string_view detail = {}) noexcept;
@@ -88,6 +90,8 @@ namespace failure {
 
 // Changes whenever the calling thread's error information is set.
 uint32_t errorInfoSerial() noexcept;
+// Restores error information together with the serial that it had.
+void restoreErrorInfo(IErrorInfo* info, uint32_t serial) noexcept;
 // Each converts the exception that is being handled; see guard and attempt.
 HRESULT guardedResult() noexcept;
 HRESULT describedResult(const Guid& iid, uint32_t serialAtStart) noexcept;

@@ -8,6 +8,7 @@
 #include <vorn/schema.h>
 
 #include "platform/answer.h"
+#include "platform/or_throw.h"
 
 namespace vorn {
 
@@ -20,8 +21,7 @@ inline Ref<IField> fieldAt(IFields& fields, int32_t index) {
 // Returns the slot of each field's value in a row, or -1 for a field that was not fetched. The collection owns the
 // numbers, which may be changed.
 inline std::span<int32_t> fieldMapOf(IFields& fields) {
-  const auto info = query<IFieldsInfo>(&fields);
-  if (!info) throw Failure(E_NOINTERFACE);
+  const auto info = queryOrThrow<IFieldsInfo>(&fields);
   int32_t* map = nullptr;
   check(info->get_FieldMap(&map));
   const int32_t count = ask(fields, &IFields::get_FieldCount);
@@ -43,11 +43,12 @@ inline int32_t fieldIndexOf(IFields& fields, std::u16string_view name) {
 }
 
 // Returns -1 if there is none.
-inline int32_t objectIdIndexOf(IFields& fields) {
+inline int32_t firstIndexOfType(IFields& fields, vornFieldType type) {
   for (int32_t index = 0, count = ask(fields, &IFields::get_FieldCount); index < count; ++index)
-    if (ask(*fieldAt(fields, index), &IField::get_Type) == vornFieldTypeOID) return index;
+    if (ask(*fieldAt(fields, index), &IField::get_Type) == type) return index;
   return -1;
 }
+inline int32_t objectIdIndexOf(IFields& fields) { return firstIndexOfType(fields, vornFieldTypeOID); }
 
 // Returns null if there is no such field.
 inline Ref<IField> fieldNamed(IFields& fields, std::u16string_view name) {

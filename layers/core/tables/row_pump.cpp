@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "core/errors.h"
+#include "core/schema/field_lookup.h"
 #include "platform/answer.h"
 #include "platform/values/variant.h"
 
@@ -28,6 +29,7 @@ RowPump::RowPump(const FieldMap& map, ICursor& insert, IRowBuffer& buffer, Ids i
       keeping_(query<ICursorImpl>(&insert)),
       buffer_(&buffer),
       bufferAsRow_(query<IRow>(&buffer)),
+      globalIdField_(firstIndexOfType(*ask(buffer, &IRowBuffer::get_Fields), vornFieldTypeGlobalID)),
       plan_(*ask(buffer, &IRowBuffer::get_Fields), map),
       filled_(plan_, buffer, PlannedRow::Changes::Untracked),
       ids_(keeping_ ? ids : Ids::New) {
@@ -64,8 +66,14 @@ int64_t RowPump::insertWithNewId() {
   Variant id;
   const HRESULT result = keeping_ ? keeping_->InsertRowWithGlobalID(buffer_.get(), id.out()) : E_NOTIMPL;
   const bool isUnsupported = result == E_NOTIMPL || result == E_FAIL;  // a record set's cursor returns E_FAIL
+  if (isUnsupported) requireNoGlobalId();
   check(isUnsupported ? cursor_->InsertRow(buffer_.get(), id.out()) : result);
   return wholeNumberOf(id).value_or(-1);
+}
+
+void RowPump::requireNoGlobalId() const {
+  if (globalIdField_ >= 0 && valueAt(*buffer_, globalIdField_).vt == VT_BSTR)
+    throw Failure(E_NOINTERFACE, u"The insert cursor cannot keep GlobalIDs, because it lacks ICursorImpl.");
 }
 
 int64_t RowPump::insertWithSubstituteId() {

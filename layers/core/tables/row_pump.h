@@ -18,8 +18,8 @@ namespace vorn {
 
 class RowPump {
  public:
-  // Which ObjectIDs the rows get. GlobalIDs are always kept if the cursor can do that. A cursor without ICursorImpl
-  // keeps no ids.
+  // Which ObjectIDs the rows get. A cursor without ICursorImpl keeps none. GlobalIDs are always kept: a row that has
+  // one fails if the cursor would replace it.
   enum class Ids {
     // A stored table gives its next id to a row that has none (0, -1 or null). A row whose id is taken, as in a
     // one-to-many join, gets one from kFirstSubstituteId upwards, so that it does not take the id of a later row.
@@ -65,12 +65,14 @@ class RowPump {
   int64_t bufferedId() const;
   int64_t insertWithNewId();
   int64_t insertWithSubstituteId();
+  void requireNoGlobalId() const;
   bool insertWithId(int64_t id);
 
   const Ref<ICursor> cursor_;
   const Ref<ICursorImpl> keeping_;  // null if the cursor cannot keep ids
   const Ref<IRowBuffer> buffer_;
   const Ref<IRow> bufferAsRow_;
+  const int32_t globalIdField_;  // of the buffer; -1 if there is none
   FieldPlan plan_;
   PlannedRow filled_;
   Ids ids_;

@@ -4,6 +4,7 @@
 
 #include "core/persistence/stream_form.h"
 #include "platform/answer.h"
+#include "platform/or_throw.h"
 #include "platform/values/variant.h"
 
 namespace vorn::MerivalUtil {
@@ -44,14 +45,12 @@ HRESULT GetTopologyFeatureClassNames(IUnknown* workspace, std::u16string_view to
   return guard([&] {
     Ref<IDataset> opened;
     check(topologies->OpenDataset(BString(u""), BString(topology), vornDTTopology, opened.out()));
-    const auto classes = query<IFeatureClassContainer>(opened);
-    if (!classes) throw Failure(E_NOINTERFACE);
+    const auto classes = queryOrThrow<IFeatureClassContainer>(opened);
     std::vector<std::u16string> found;
     for (int32_t i = 0, count = ask(*classes, &IFeatureClassContainer::get_ClassCount); i < count; ++i) {
       Ref<IFeatureClass> member;
       check(classes->get_Class(i, member.out()));
-      const auto dataset = query<IDataset>(member);
-      if (!dataset) throw Failure(E_NOINTERFACE);
+      const auto dataset = queryOrThrow<IDataset>(member);
       found.push_back(ask(*dataset, &IDataset::get_Name).str());
     }
     names = std::move(found);

@@ -11,6 +11,7 @@
 #include "core/tables/searches.h"
 #include "core/workspace/atomic_change.h"
 #include "core/workspace/workspaces.h"
+#include "editing/session/changed_slots.h"
 #include "framework/cloning/cloning.h"
 #include "platform/or_throw.h"
 
@@ -331,15 +332,14 @@ void DeltaTable::write(IRow& row, FieldValues&& values, bool isDeleted, const Ch
   if (slots.size() != count + kOwnFields) throw Failure(error::CursorInvalidated, name_.str());
   values.insert_or_assign(edited_.fieldCount + 1, Variant(int16_t{isDeleted}));
   values.insert_or_assign(edited_.fieldCount + 2, changed.toStore());
-  const auto swapValues = [&](uint32_t state) {
-    for (auto& [field, value] : values) {
-      std::swap(slots[field].value, static_cast<VARIANT&>(value));
-      slots[field].changed = state;
-    }
+  ChangedSlots changes(row, slots);
+  for (const auto& entry : values) changes.add(entry.first);
+  const auto swapValues = [&] {
+    for (auto& [field, value] : values) std::swap(slots[field].value, static_cast<VARIANT&>(value));
   };
-  swapValues(1);
+  swapValues();
   if (const HRESULT written = writing_->WriteRowUnnoticed(&row); failed(written)) {
-    swapValues(0);
+    swapValues();
     throwCalleeFailure(written);
   }
 }

@@ -36,6 +36,12 @@ class EditChange {
   AtomicChange stored_, delta_;
 };
 
+bool hasObjectId(IRowBuffer& buffer, int64_t id) noexcept {
+  const auto row = query<IRow>(&buffer);
+  int64_t held = 0;
+  return row && succeeded(row->get_OID(&held)) && held == id;
+}
+
 bool isEndOfSession(vornEditStep step) noexcept { return step == vornEditStepSave || step == vornEditStepDiscard; }
 
 [[noreturn]] void throwBeingEdited(const EditedTable& table) {
@@ -182,10 +188,10 @@ void PendingEdits::visitPairs(const IdSet& ids, const Visit& visit) {
     for (Ref<IRow> row; fetched(storedCursor->NextRow(row.out()));) {
       const int64_t id = ask(*row, &IRow::get_OID);
       const auto index = indexes.find(id);
-      if (index == indexes.end() || !visit({id, records[index->second].get(), slots.of(*row), changed[index->second]}))
-        continue;
-      check(storedCursor->UpdateRow(row.get()));
-      for (RowValueSlot& slot : slots.of(*row)) slot.changed = 0;  // the row is refilled faster if nothing has changed
+      if (index == indexes.end()) continue;
+      ChangedSlots changes(*row, slots.of(*row));
+      if (visit({id, records[index->second].get(), slots.of(*row), changed[index->second], changes}))
+        check(storedCursor->UpdateRow(row.get()));
     }
     if (some[count - 1] == INT64_MAX) break;
   }
@@ -198,9 +204,11 @@ void PendingEdits::insert(const std::function<int64_t(Ref<IRowBuffer>&)>& insert
   EditChange change(table_.workspace, delta_.workspace());
   Ref<IRowBuffer> row;
   const int64_t id = insertStored(row);
-  // A buffer of another table may have other fields, or other values than those that were stored.
+  // A buffer of another table may have other fields, or other values than those that were stored. A cursor need not
+  // write the new ids into the buffer.
   auto own = query<IRowSetup>(row);
-  if (!own || ask(*own, &IRowSetup::get_Fields) != table_.fields) own = query<IRowSetup>(findStored(id));
+  if (!own || ask(*own, &IRowSetup::get_Fields) != table_.fields || !hasObjectId(*row, id))
+    own = query<IRowSetup>(findStored(id));
   if (!own) throw Failure(error::RowNotFound, table_.name.str());
   recorded_.add(id);
   delta_.insert(SlotAccess().of(*own), {.isNew = true}, delta);
@@ -443,8 +451,8 @@ void PendingEdits::save() {
   visitPairs(delta_.findIds(kIsUpdatedRecord), [&](const Pair& pair) {
     for (int32_t i = 0; i < table_.fieldCount; ++i) {
       if (i == table_.oidField || !pair.changed.contains(i)) continue;
+      pair.changes.add(i);
       std::swap(pair.stored[i].value, pair.record[i].value);
-      pair.stored[i].changed = 1;
     }
     return true;
   });

@@ -8,6 +8,7 @@
 #include <optional>
 
 #include "core/tables/undone_rows.h"
+#include "editing/session/changed_slots.h"
 #include "editing/session/delta_table.h"
 #include "editing/session/edit_history.h"
 
@@ -98,6 +99,7 @@ class PendingEdits {
     int64_t id;
     std::span<RowValueSlot> record, stored;
     const ChangedFields& changed;
+    ChangedSlots& changes;  // takes the fields of `stored` that the visitor replaces
   };
   using Visit = std::function<bool(const Pair& pair)>;
   void visitPairs(const IdSet& ids, const Visit& visit);

@@ -5,6 +5,7 @@
 
 #include "core/persistence/copies.h"
 #include "names/records/record_values.h"
+#include "platform/or_throw.h"
 
 namespace vorn {
 namespace records {
@@ -18,8 +19,7 @@ struct StoredQuery {
 namespace {
 
 StoredQuery storedQueryOf(IUnknown& object) {
-  const auto definition = query<IQueryDefinition2>(&object);
-  if (!definition) throw Failure(E_NOINTERFACE);
+  const auto definition = queryOrThrow<IQueryDefinition2>(&object);
   const auto flagged = query<IQueryDefinitionFlag>(definition);
   return {ask(*definition, &IQueryDefinition::get_Tables),
           ask(*definition, &IQueryDefinition::get_SubFields),
@@ -32,8 +32,7 @@ StoredQuery storedQueryOf(IUnknown& object) {
 Ref<IQueryDefinition> definitionOf(const StoredQuery& stored, IWorkspace* workspace) {
   const auto opener = query<IWorkspaceOpen>(workspace);
   if (!opener) throw Failure(workspace ? E_NOINTERFACE : E_POINTER);
-  const auto definition = query<IQueryDefinition2>(ask(*opener, &IWorkspaceOpen::CreateQueryDefinition));
-  if (!definition) throw Failure(E_NOINTERFACE);
+  const auto definition = queryOrThrow<IQueryDefinition2>(ask(*opener, &IWorkspaceOpen::CreateQueryDefinition));
   check(definition->put_Tables(stored.tables));
   check(definition->put_SubFields(stored.subFields));
   check(definition->put_WhereClause(stored.whereClause));

@@ -3,6 +3,7 @@
 #include <mutex>
 
 #include "core/persistence/copies.h"
+#include "platform/or_throw.h"
 
 namespace vorn::records {
 
@@ -19,8 +20,7 @@ HRESULT NumberedText::set(int32_t newNumber, BSTR newText) noexcept {
 
 Ref<IUID> copyOfUid(const Ref<IUID>& uid) {
   if (!uid) return nullptr;
-  const auto original = query<IUIDGuid>(uid);
-  if (!original) throw Failure(E_NOINTERFACE);
+  const auto original = queryOrThrow<IUIDGuid>(uid);
   Guid id;
   int32_t subtype = 0;
   check(original->GetGuid(&id, &subtype));

@@ -7,6 +7,7 @@
 #include <vorn/errors.h>
 #include <vorn/virtual_tables.h>
 
+#include "core/errors.h"
 #include "core/relationships/relationship_ends.h"
 #include "core/schema/field_lookup.h"
 #include "core/workspace/own_transaction.h"
@@ -57,7 +58,8 @@ bool hasLayout(ITable& table, const TableLayout& layout) {
 // Returns null if the table cannot be opened.
 Ref<ITable> findTable(IWorkspaceOpen& workspace, const TableLayout& layout) {
   Ref<ITable> table;
-  if (!hasValue(workspace.OpenTable(BString(layout.name), table.out()))) return nullptr;
+  const BString name(layout.name);
+  if (!hasValue(keepingErrorInfo([&] { return workspace.OpenTable(name, table.out()); }))) return nullptr;
   if (!hasLayout(*table, layout))
     throw Failure(E_FAIL, u"The table " + std::u16string(layout.name) + u" has other fields than selections need.");
   return table;
@@ -89,7 +91,7 @@ Ref<ITable> createSelectedObjects(IWorkspaceOpen& workspace) {
   Ref<IIndexEdit> index;
   check(create(CLSID_Index, index));
   check(index->putref_Fields(fieldsFor(kSelectedObjects).get()));
-  check(table->AddIndex(index.get()));
+  check(attempt<ITable>([&] { check(table->AddIndex(index.get())); }));  // describes the refusal if the table does not
   return table;
 }
 

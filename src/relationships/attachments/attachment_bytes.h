@@ -4,13 +4,13 @@
 #include <vorn/streams.h>
 
 #include "platform/answer.h"
+#include "platform/or_throw.h"
 
 namespace vorn {
 
 // Returns a copy of the stream's bytes as VT_ARRAY | VT_UI1. Throws on failure.
 inline Variant byteArrayOf(IByteBufferStream& data) {
-  const auto array = query<IByteArrayStream>(&data);
-  if (!array) throw Failure(E_NOINTERFACE);
+  const auto array = queryOrThrow<IByteArrayStream>(&data);
   return ask(*array, &IByteArrayStream::ExportToVariant);
 }
 

@@ -5,6 +5,7 @@
 
 #include "core/schema/guid_braces.h"
 #include "framework/text/binary_text.h"
+#include "platform/or_throw.h"
 #include "platform/values/text_literal.h"
 #include "platform/values/variant.h"
 #include "relationships/attachments/attachment.h"
@@ -101,8 +102,7 @@ HRESULT Attachment::FromJSON(IJSONObject* json, VARIANT_BOOL requireAll, SAFEARR
 
     const BString globalId = jsonString(*json, u"globalId"_bstr);
     if (globalId.empty()) throwMissingValue(u"Attachment does not have global ID");
-    const auto ids = query<IRowBufferImpl>(row);
-    if (!ids) throw Failure(E_NOINTERFACE);
+    const auto ids = queryOrThrow<IRowBufferImpl>(row);
     check(ids->PutGuidValue(fields[vornAttachmentGlobalID],
                             BString(GDBReplicationUtil::EnsureGuidBraces(globalId.view()))));
 

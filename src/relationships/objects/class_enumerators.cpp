@@ -3,6 +3,7 @@
 #include <vorn/tables.h>
 
 #include "names/enumerators/aggregate_enumerator.h"
+#include "platform/or_throw.h"
 
 namespace vorn {
 namespace {
@@ -29,8 +30,7 @@ class RelationshipsByRoleEnumImpl final
 
   // The classes are read at once, because deleting one of them changes the indexes of the others.
   RelationshipsByRoleEnumImpl(IObjectClass* objectClass, int32_t role) {
-    const auto source = query<IObjectClassRelationshipsImpl>(objectClass);
-    if (!source) throw Failure(E_NOINTERFACE);
+    const auto source = queryOrThrow<IObjectClassRelationshipsImpl>(objectClass);
     int32_t count = 0;
     check(source->GetRelationshipClassCount(role, &count));
     for (int32_t index = 0; index < count; ++index) {

@@ -51,7 +51,7 @@ HRESULT RowRecord::Setup(ITable* owner, int32_t oidFieldIndex, IByteBufferStream
 HRESULT RowRecord::placeValues() noexcept {
   places_.clear();
   const auto info = query<IFieldsInfo>(fields_);
-  if (!info) return E_NOINTERFACE;
+  if (!info) return refuse<IRowSetup>(E_NOINTERFACE, u"IFieldsInfo");
   fieldsInfo_ = info.get();
   int32_t count = 0;
   int32_t* map = nullptr;

@@ -9,6 +9,7 @@
 #include "core/errors.h"
 #include "framework/text/utf8.h"
 #include "framework/text/value_text.h"
+#include "platform/or_throw.h"
 #include "platform/values/variant.h"
 #include "resources/texts.h"
 
@@ -50,8 +51,7 @@ ValueAndDomain lookUp(IRow* row, const std::u16string& fieldName) {
   const BString name(fieldName);
   check(table->FindField(name, &index));
   if (index < 0) throw Failure(E_FAIL);
-  const auto subtypes = query<IClassSubtypes>(table);
-  if (!subtypes) throw Failure(E_NOINTERFACE);
+  const auto subtypes = queryOrThrow<IClassSubtypes>(table);
   ValueAndDomain result;
   const HRESULT found = subtypes->get_Domain(code, name, result.domain.out());
   check(found);
@@ -103,8 +103,7 @@ std::u16string AttributeRule::describeRange(const VARIANT& value, IDomain* domai
   if (value.vt == VT_NULL) return formatText(text::ValueMissing, {fieldName_});
   if (value.vt == VT_DATE) return formatText(text::DateOutOfRange, {fieldName_});
   if (!isWhole(value.vt) && !isReal(value.vt)) return formatText(text::ValueTypeNotSupported, {fieldName_});
-  const auto range = query<IRangeDomain>(domain);
-  if (!range) throw Failure(E_NOINTERFACE);
+  const auto range = queryOrThrow<IRangeDomain>(domain);
   Variant min, max;
   check(range->get_MinValue(min.out()));
   check(range->get_MaxValue(max.out()));

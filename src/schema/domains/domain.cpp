@@ -1,6 +1,7 @@
 #include "schema/domains/domain.h"
 
 #include "core/workspace/workspaces.h"
+#include "platform/or_throw.h"
 
 namespace vorn {
 
@@ -30,8 +31,7 @@ HRESULT DomainLock::acquire(IWorkspace* workspace, std::u16string_view domain) n
     Ref<IUnknown> each;
     check(classes->Reset());
     while (fetched(classes->Next(each.out()))) {
-      const auto lock = query<ISchemaLock>(each);
-      if (!lock) throw Failure(E_NOINTERFACE);
+      const auto lock = queryOrThrow<ISchemaLock>(each);
       locked_.push_back(lock);
       const HRESULT changed = lock->ChangeSchemaLock(vornExclusiveSchemaLock);
       if (succeeded(changed)) continue;

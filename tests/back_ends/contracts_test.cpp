@@ -1,0 +1,209 @@
+// Tables that do less than stored ones, or do it in another way, as those of a back end may.
+#include <gmock/gmock.h>
+
+#include <vorn/selections.h>
+#include <vorn/validation.h>
+
+#include "back_ends/unindexed.h"
+#include "bulk_load/loading.h"
+#include "core/tables/row_copy.h"
+#include "edit_sessions/sessions.h"
+#include "support/overlay.h"
+
+namespace vorn::stored {
+namespace {
+
+using testing::HasSubstr;
+using testing::Not;
+
+class BackEndTest : public testing::Test {
+ protected:
+  const Folder folder_;
+  const Ref<IWorkspace> workspace_ = newWorkspace(folder_.file());
+  const Ref<ITable> trees_ = plantTrees(workspace_, 2);
+};
+
+// --- Edit sessions -------------------------------------------------------------------------------
+
+// Makes a stored table write only the values that IRowChanges reports as changed.
+void keepReportedChanges(IRow* row) {
+  const auto status = query<IRowStatusImpl>(row);
+  for (int32_t i = 0, count = ask(*ask(*row, &IRow::get_Fields), &IFields::get_FieldCount); i < count; ++i) {
+    VARIANT_BOOL isChanged = VARIANT_FALSE;
+    check(query<IRowChanges>(row)->get_ValueChanged(i, &isChanged));
+    check(status->put_FieldChangeState(i, isChanged != VARIANT_FALSE));
+  }
+}
+
+// A cursor that leaves the buffer of an inserted row as it is, and goes by IRowChanges when it updates a row.
+class Cursor final : public Implements<Cursor, ICursor> {
+ public:
+  static constexpr ClassInfo about{.name = u"BackEndCursor"};
+  Cursor(ITable& table, Ref<ICursor> inner) : table_(&table), inner_(std::move(inner)) {}
+  HRESULT FindField(BSTR name, int32_t* index) noexcept override { return inner_->FindField(name, index); }
+  HRESULT get_Fields(IFields** fields) noexcept override { return inner_->get_Fields(fields); }
+  HRESULT NextRow(IRow** row) noexcept override { return inner_->NextRow(row); }
+  HRESULT DeleteRow() noexcept override { return inner_->DeleteRow(); }
+  HRESULT Flush() noexcept override { return inner_->Flush(); }
+  HRESULT UpdateRow(IRow* row) noexcept override {
+    return guard([&] {
+      keepReportedChanges(row);
+      return inner_->UpdateRow(row);
+    });
+  }
+  HRESULT InsertRow(IRowBuffer* buffer, VARIANT* oid) noexcept override {
+    return guard([&] {
+      const auto fields = ask(*table_, &ITable::get_Fields);
+      const auto copy = ask(*table_, &ITable::CreateRowBuffer);
+      FieldPlan(*fields, mapFieldsByName(*fields, *fields)).copy(*buffer, *copy);
+      return inner_->InsertRow(copy.get(), oid);
+    });
+  }
+
+ private:
+  const Ref<ITable> table_;
+  const Ref<ICursor> inner_;
+};
+
+class StoredRows final : public Overlay<IStoredClassImpl> {
+ public:
+  explicit StoredRows(const Ref<ITable>& table) : StoredRows(table, query<IStoredClassImpl>(table)) {}
+  HRESULT get_QueryDefinition(IQueryDefinition** out) noexcept override { return inner_->get_QueryDefinition(out); }
+  HRESULT putref_QueryDefinition(IQueryDefinition* query) noexcept override {
+    return inner_->putref_QueryDefinition(query);
+  }
+  HRESULT CreateStoredRow(IRow** row) noexcept override { return inner_->CreateStoredRow(row); }
+  HRESULT CountRows(IQueryFilter* filter, int64_t* count) noexcept override { return inner_->CountRows(filter, count); }
+  HRESULT SearchRows(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept override {
+    return inner_->SearchRows(filter, recycling, cursor);
+  }
+  HRESULT UpdateSearch(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept override {
+    return wrap(cursor, [&](ICursor** inner) { return inner_->UpdateSearch(filter, recycling, inner); });
+  }
+  HRESULT CreateInsertCursor(VARIANT_BOOL buffered, ICursor** cursor) noexcept override {
+    return wrap(cursor, [&](ICursor** inner) { return inner_->CreateInsertCursor(buffered, inner); });
+  }
+  HRESULT CreateInsertCursorWithIDs(VARIANT_BOOL buffered, ICursor** cursor) noexcept override {
+    return inner_->CreateInsertCursorWithIDs(buffered, cursor);
+  }
+  HRESULT AddOpenCursor(ICursorImpl* cursor) noexcept override { return inner_->AddOpenCursor(cursor); }
+  HRESULT RemoveOpenCursor(ICursorImpl* cursor) noexcept override { return inner_->RemoveOpenCursor(cursor); }
+  HRESULT NotifyUpdateCursor() noexcept override { return inner_->NotifyUpdateCursor(); }
+
+ private:
+  StoredRows(const Ref<ITable>& table, Ref<IStoredClassImpl> inner)
+      : Overlay(table), table_(table.get()), inner_(std::move(inner)) {}
+  template <class Open>
+  HRESULT wrap(ICursor** cursor, Open&& open) noexcept {
+    return produce(cursor, [&] {
+      Ref<ICursor> inner;
+      check(open(inner.out()));
+      return make<Cursor, ICursor>(*table_, std::move(inner));
+    });
+  }
+
+  ITable* const table_;
+  const Ref<IStoredClassImpl> inner_;
+};
+
+// A delta table that goes by IRowChanges.
+class RowWrite final : public Overlay<IClassRowWrite> {
+ public:
+  explicit RowWrite(const Ref<ITable>& table) : RowWrite(table, query<IClassRowWrite>(table)) {}
+  HRESULT WriteRow(IRow* row) noexcept override { return inner_->WriteRow(row); }
+  HRESULT WriteRowUnnoticed(IRow* row) noexcept override {
+    return guard([&] {
+      keepReportedChanges(row);
+      return inner_->WriteRowUnnoticed(row);
+    });
+  }
+  HRESULT DeleteRow(IRow* row) noexcept override { return inner_->DeleteRow(row); }
+  HRESULT Reserved6() noexcept override { return E_NOTIMPL; }
+  HRESULT Reserved7() noexcept override { return E_NOTIMPL; }
+  HRESULT CreateInsertCursor(VARIANT_BOOL buffered, ICursor** cursor) noexcept override {
+    return inner_->CreateInsertCursor(buffered, cursor);
+  }
+
+ private:
+  RowWrite(const Ref<ITable>& table, Ref<IClassRowWrite> inner) : Overlay(table), inner_(std::move(inner)) {}
+  const Ref<IClassRowWrite> inner_;
+};
+
+TEST_F(BackEndTest, EditSessionsRecordInsertedRowsUnderTheIdsThatTheTableReturns) {
+  const StoredRows rows(trees_);
+  const auto session = newSession(trees_);
+  const auto edited = tableOf(session);
+  const auto cursor = openInsert(edited);
+  const auto buffer = newBuffer(edited, {{}, point(1, 1), {}, 30, u"elm"});
+  Variant first, second;
+  EXPECT_EQ(cursor->InsertRow(buffer.get(), first.out()), S_OK) << lastError();
+  EXPECT_EQ(cursor->InsertRow(buffer.get(), second.out()), S_OK) << lastError();
+  EXPECT_EQ(heightsOf(edited), (Heights{{1, 1}, {2, 2}, {3, 30}, {4, 30}}));
+  for (const int64_t id : {3, 4})
+    EXPECT_TRUE(equalValues(valueOf(getRow(edited, id), kGlobalId), valueOf(getRow(trees_, id), kGlobalId))) << id;
+  setHeights(edited, among({4}), 40);
+  EXPECT_EQ(session->StopEditing(VARIANT_TRUE), S_OK) << lastError();
+  EXPECT_EQ(heightsOf(trees_), (Heights{{1, 1}, {2, 2}, {3, 30}, {4, 40}}));
+}
+
+TEST_F(BackEndTest, EditSessionsSaveEveryChangeThroughTablesThatAskIRowChanges) {
+  const auto edited = tableOf(newSession(trees_));
+  setHeights(edited, among({1}), 5);
+  const auto delta = openTable(workspace_, u"Trees_DELTA");
+  EXPECT_EQ(query<IEditSession>(edited)->StopEditing(VARIANT_FALSE), S_OK) << lastError();
+
+  const StoredRows rows(trees_);
+  const RowWrite records(delta);
+  const auto session = newSession(trees_);
+  setHeights(tableOf(session), {}, 10);
+  EXPECT_EQ(session->StartEditOperation(), S_OK);
+  setHeights(tableOf(session), {}, 20);  // changes the records
+  EXPECT_EQ(session->StopEditOperation(), S_OK);
+  EXPECT_EQ(session->UndoEditOperation(), S_OK) << lastError();
+  EXPECT_EQ(heightsOf(tableOf(session)), (Heights{{1, 10}, {2, 10}}));
+  setHeights(tableOf(session), among({2}), 30);
+  EXPECT_EQ(session->StopEditing(VARIANT_TRUE), S_OK) << lastError();
+  EXPECT_EQ(heightsOf(trees_), (Heights{{1, 10}, {2, 30}}));
+}
+
+// --- Copying -------------------------------------------------------------------------------------
+
+TEST_F(BackEndTest, CopiesRowsWithGlobalIdsOnlyThroughCursorsThatKeepThem) {
+  const auto copy = newTrees(workspace_, u"Copy");
+  const auto cursor = openInsert(copy);
+  const Without<ICursorImpl> limited(cursor);
+  const auto source = search(trees_);
+  const auto pumpInto = [&](const Ref<IRowBuffer>& buffer) {
+    RowPump pump(*fieldsOf(trees_), *cursor, *buffer, RowPump::Ids::New);
+    return guard([&] { pump.pushAll(*search(trees_)); });
+  };
+  EXPECT_EQ(pumpInto(newBuffer(copy, {})), E_NOINTERFACE);
+  EXPECT_THAT(lastError(), HasSubstr("ICursorImpl"));
+  EXPECT_EQ(count(copy), 0);
+
+  RowPump pump(FieldMap{-1, kShape, -1, kHeight, kSpecies}, *cursor, *newBuffer(copy, {}), RowPump::Ids::Keep);
+  pump.pushAll(*search(trees_));
+  pump.flush();
+  EXPECT_EQ(count(copy), 2);
+}
+
+// --- Descriptions of failures --------------------------------------------------------------------
+
+TEST_F(BackEndTest, FailuresNameTheMissingInterface) {
+  const Without<IClassSubtypes> limited(trees_);
+  const auto validator = create<IValidationImpl>(CLSID_ObjectClassValidator);
+  EXPECT_EQ(validator->Init(workspace_.get(), trees_.get(), 1), E_NOINTERFACE);
+  EXPECT_THAT(lastError(), HasSubstr("Interface not supported [IClassSubtypes]"));
+}
+
+TEST_F(BackEndTest, ARefusedIndexIsNotReportedAsAMissingTable) {
+  const Unindexed limited(workspace_);
+  const auto selection = create<ISelectionSetImpl>(CLSID_Selection);
+  EXPECT_NE(selection->Init(trees_.get(), nullptr, vornSelectionTypeIDs, vornSelectionOptionAll, nullptr), S_OK);
+  const std::string text = lastError();
+  EXPECT_THAT(text, HasSubstr("The operation is not supported"));
+  EXPECT_THAT(text, Not(HasSubstr("SelectedObjects")));
+}
+
+}  // namespace
+}  // namespace vorn::stored
