@@ -1,0 +1,220 @@
+// Hides each optional interface that docs/write-a-back-end.md lists, one at a time, and finds the loss that it names.
+#include <gmock/gmock.h>
+
+#include <fstream>
+#include <regex>
+
+#include <vorn/atomic_changes.h>
+#include <vorn/attachment_manager.h>
+#include <vorn/edit_sessions.h>
+#include <vorn/geometry_editing.h>
+#include <vorn/joined_tables.h>
+#include <vorn/memory_relationships.h>
+#include <vorn/names.h>
+#include <vorn/selections.h>
+#include <vorn/validation.h>
+#include <vorn/workspace_connections.h>
+#include <vorn/write_counts.h>
+
+#include "back_ends/unindexed.h"
+#include "bulk_load/loading.h"
+#include "edit_sessions/sessions.h"
+#include "platform/values/variant.h"
+#include "workspaces/connections.h"
+
+namespace vorn::stored {
+namespace {
+
+// Two classes in UTM zone 32, with a point each.
+struct Site {
+  Site() {
+    for (Ref<ITable>* table : {&trees, &stones}) {
+      const auto shape = newShapeField(u"Shape", vornGeometryPoint);
+      const auto definition = query<IGeometryDefEdit>(ask(*shape, &IField::get_GeometryDef));
+      check(definition->putref_SpatialReference(system(32632).get()));
+      *table = query<ITable>(newFeatureClass(
+          workspace, table == &trees ? u"Trees" : u"Stones",
+          newFields({newField(u"OBJECTID", vornFieldTypeOID), shape, newField(u"GlobalID", vornFieldTypeGlobalID),
+                     newField(u"Kind", vornFieldTypeInteger)})));
+      insert(*table, {{}, point(500000, 5300000), {}, 1});
+    }
+  }
+  static Ref<ISpatialReference> system(int32_t code) {
+    Ref<ISpatialReference> reference;
+    check(create<ISpatialReferenceMaker>(CLSID_SpatialReferenceFactory)->CreateFromCode(code, reference.out()));
+    return reference;
+  }
+
+  const Folder folder;
+  const Ref<IWorkspace> workspace = newWorkspace(folder.file());
+  Ref<ITable> trees, stones;
+  Ref<ICursor> inserting;  // into Stones
+};
+
+double xOf(const Ref<IRow>& row) { return ask(*objectIn<IPoint>(valueOf(row, 1)), &IPoint::get_X); }
+
+Ref<ITable> joinTreesToStones(Site& site) {
+  Ref<IRelationshipClass> relationship;
+  Ref<IRelQueryTable> joined;
+  const HRESULT related = create<IMemoryRelationshipClassFactory>(CLSID_MemoryRelationshipClassFactory)
+                              ->Open(BString(u"Kinds"), query<IObjectClass>(site.stones).get(), BString(u"Kind"),
+                                     query<IObjectClass>(site.trees).get(), BString(u"Kind"), BString(u"trees"),
+                                     BString(u"stones"), vornRelCardinalityOneToMany, relationship.out());
+  if (failed(related)) return nullptr;
+  EXPECT_EQ(create<IRelQueryTableFactory>(CLSID_RelQueryTableFactory)
+                ->Open(relationship.get(), VARIANT_FALSE, nullptr, nullptr, nullptr, VARIANT_TRUE, VARIANT_FALSE,
+                       joined.out()),
+            S_OK);
+  return query<ITable>(joined);
+}
+
+using Hide = std::function<std::unique_ptr<Overlay<IUnknown>>(Site&)>;
+template <class I>
+Hide ofTable() {
+  return [](Site& site) { return std::make_unique<Without<I>>(site.trees); };
+}
+template <class I>
+Hide ofWorkspace() {
+  return [](Site& site) { return std::make_unique<Without<I>>(site.workspace); };
+}
+
+struct Claim {
+  const char* interface;
+  const char* loss;
+  Hide hide;
+  std::function<bool(Site&)> works;
+};
+const Claim kClaims[] = {
+    {"IObjectClass", "Relationship classes and joins refuse the table.", ofTable<IObjectClass>(),
+     [](Site& site) { return joinTreesToStones(site) != nullptr; }},
+    {"IFeatureClass", "A join of the table is not a feature class.", ofTable<IFeatureClass>(),
+     [](Site& site) { return query<IFeatureClass>(joinTreesToStones(site)) != nullptr; }},
+    {"IGeoDataset", "Rows do not project shapes of other coordinate systems, so the table has to.",
+     ofTable<IGeoDataset>(),
+     [](Site& site) {
+       const auto place = point(9, 48);
+       check(place->putref_SpatialReference(Site::system(4326).get()));
+       const auto row = getRow(site.trees, 1);
+       setValue(row, 1, Variant(Ref<IGeometry>(place)));
+       return xOf(row) > 1000;
+     }},
+    {"IClassSubtypes", "Rows cannot be validated.", ofTable<IClassSubtypes>(),
+     [](Site& site) {
+       return create<IValidationImpl>(CLSID_ObjectClassValidator)->Init(site.workspace.get(), site.trees.get(), 1) ==
+              S_OK;
+     }},
+    {"IClassRowWrite", "`IRow::Store` fails.", ofTable<IClassRowWrite>(),
+     [](Site& site) {
+       const auto row = getRow(site.trees, 1);
+       setValue(row, 3, 2);
+       return row->Store() == S_OK;
+     }},
+    {"ITableWrite", "`IRow::Delete` fails.", ofTable<ITableWrite>(),
+     [](Site& site) { return getRow(site.trees, 1)->Delete() == S_OK; }},
+    {"IStoredClassImpl", "`CLSID_EditSession` cannot edit the table.", ofTable<IStoredClassImpl>(),
+     [](Site& site) { return create<IEditSession>(CLSID_EditSession)->SetTable(site.trees.get()) == S_OK; }},
+    {"ICursorImpl", "Rows that have GlobalIDs cannot be copied into the table.",
+     [](Site& site) { return std::make_unique<Without<ICursorImpl>>(site.inserting); },
+     [](Site& site) {
+       return succeeded(guard([&] {
+         RowPump pump(*fieldsOf(site.trees), *site.inserting, *newBuffer(site.stones, {}), RowPump::Ids::New);
+         pump.pushAll(*search(site.trees));
+       }));
+     }},
+    {"IConnectionPointContainer", "Selections keep rows that are deleted.", ofTable<IConnectionPointContainer>(),
+     [](Site& site) {
+       Ref<ISelectionSet> all;
+       check(site.trees->Select(nullptr, vornSelectionTypeIDs, vornSelectionOptionAll, nullptr, all.out()));
+       check(site.trees->DeleteSearchedRows(nullptr));
+       return ask(*all, &ISelectionSet::get_Count) == 0;
+     }},
+    {"ITableWriteCounts", "Selections keep rows whose creation is rolled back.", ofTable<ITableWriteCounts>(),
+     [](Site& site) {
+       const auto transactions = query<ITransactions>(site.workspace);
+       Ref<ISelectionSet> all;
+       check(transactions->StartTransaction());
+       insert(site.trees, {{}, point(1, 1), {}, 2});
+       check(site.trees->Select(nullptr, vornSelectionTypeIDs, vornSelectionOptionAll, nullptr, all.out()));
+       check(transactions->AbortTransaction());
+       return ask(*all, &ISelectionSet::get_Count) == 1;
+     }},
+    {"IWorkspaceOpen", "The names of its tables cannot be opened.", ofWorkspace<IWorkspaceOpen>(),
+     [](Site& site) {
+       Ref<IUnknown> opened;
+       return ask(*query<IDataset>(site.trees), &IDataset::get_FullName)->Open(opened.out()) == S_OK;
+     }},
+    {"ISQLSyntax", "The fields of a join are not qualified with the names of their tables.", ofWorkspace<ISQLSyntax>(),
+     [](Site& site) { return indexOf(joinTreesToStones(site), u"Trees.Kind") >= 0; }},
+    {"ITransactions", "Storing a selection leaves empty tables behind if it fails.", ofWorkspace<ITransactions>(),
+     [](Site& site) {
+       {
+         const Unindexed limited(site.workspace);
+         EXPECT_NE(create<ISelectionSetImpl>(CLSID_Selection)
+                       ->Init(site.trees.get(), nullptr, vornSelectionTypeIDs, vornSelectionOptionAll, nullptr),
+                   S_OK);
+       }
+       Ref<ITable> left;
+       return query<IWorkspaceOpen>(site.workspace)->OpenTable(BString(u"Selections"), left.out()) ==
+              error::TableNotFound;
+     }},
+    {"IWorkspaceAtomicChanges", "An edit of several rows that fails midway keeps a part of its changes.",
+     ofWorkspace<IWorkspaceAtomicChanges>(),
+     [](Site& site) {
+       const Without<ITableWrite> refusing(site.stones);
+       const auto rows = create<ISet>(CLSID_Set);
+       const auto tree = getRow(site.trees, 1);
+       check(rows->Add(tree.get()));
+       check(rows->Add(getRow(site.stones, 1).get()));
+       const auto vector = create<ILine>(CLSID_Line);
+       check(vector->PutCoords(query<IPoint>(point(0, 0)).get(), query<IPoint>(point(100, 0)).get()));
+       EXPECT_TRUE(failed(query<IFeatureEdit>(tree)->MoveRowSet(rows.get(), vector.get())));
+       return xOf(getRow(site.trees, 1)) == 500000;
+     }},
+    {"IWorkspaceEdit", "`CLSID_EditSessionDataChanges` reports no changes.", ofWorkspace<IWorkspaceEdit>(),
+     [](Site& site) {
+       const auto changes = create<IDataChangesEx>(CLSID_EditSessionDataChanges);
+       Ref<IEnumBSTR> names;
+       return succeeded(query<IEditDataChangesImpl>(changes)->Init(site.workspace.get(), vornEditDataChangesSession)) &&
+              succeeded(changes->get_ModifiedClasses(names.out()));
+     }},
+    {"IWorkspaceProperties", "Its classes cannot have attachments.", ofWorkspace<IWorkspaceProperties>(),
+     [](Site& site) {
+       return create<IAttachmentStorageAdmin>(CLSID_AttachmentManager)->CreateAttachmentStorage(site.trees.get()) ==
+              S_OK;
+     }},
+    {"IWorkspaceConnection", "A workspace name with both a path and properties cannot be opened.",
+     ofWorkspace<IWorkspaceConnection>(),
+     [](Site& site) {
+       const auto path = wide(site.folder.file());
+       const auto name = nameFor(site.folder.file(), connection({{u"DATABASE", path}}), CLSID_LocalWorkspaceFactory);
+       Ref<IUnknown> opened;
+       return query<IName>(name)->Open(opened.out()) == S_OK;
+     }},
+};
+
+TEST(OptionalInterfacesTest, EachLossIsTheOneThatThePageNames) {
+  for (const Claim& claim : kClaims) {
+    const testing::Message trace = testing::Message() << claim.interface << ": " << claim.loss;
+    SCOPED_TRACE(trace);
+    for (const bool isHidden : {false, true}) {
+      Site site;
+      site.inserting = openInsert(site.stones);
+      const auto hidden = isHidden ? claim.hide(site) : nullptr;
+      EXPECT_EQ(claim.works(site), !isHidden) << lastError();
+    }
+  }
+}
+
+TEST(OptionalInterfacesTest, ThePageListsTheseAndNoOthers) {
+  std::ifstream page(SOURCE_DIRECTORY "/docs/write-a-back-end.md");
+  std::vector<std::string> listed, tested;
+  const std::regex optional(R"(\| `(\w+)` \|.*\| optional \| (.*) \|)");
+  std::smatch found;
+  for (std::string line; std::getline(page, line);)
+    if (std::regex_match(line, found, optional)) listed.push_back(found.str(1) + ": " + found.str(2));
+  for (const Claim& claim : kClaims) tested.push_back(std::string(claim.interface) + ": " + claim.loss);
+  EXPECT_EQ(listed, tested);
+}
+
+}  // namespace
+}  // namespace vorn::stored
