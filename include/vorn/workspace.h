@@ -305,7 +305,7 @@ struct IWorkspaceProperty : IUnknown {
 //   2      1   VT_I4    -1: a join finds the related rows in its tables by searches, even if they are few; 0: it may
 //   read
 //                       them into memory [-1, or 0 for vornFileSystemWorkspace]
-//   2      6   VT_BOOL  a join may remember the related rows of its tables [true only for vornFileSystemWorkspace]
+//   2      6   VT_I4    1: a join may remember the related rows of its tables [1 only for vornFileSystemWorkspace]
 struct IWorkspaceProperties : IUnknown {
   static constexpr Guid iid{"0F1B2257-E2D8-4046-B749-7FF1B058A943"};
   // A property that the workspace does not know is returned as unsupported.

@@ -1,0 +1,70 @@
+#include "connection.h"
+
+namespace postgres {
+namespace {
+
+HRESULT resultFor(std::string_view sqlState) {
+  if (sqlState == "42P01") return error::TableNotFound;
+  if (sqlState == "42703") return error::ColumnNotFound;
+  if (sqlState == "42601") return error::InvalidSql;
+  if (sqlState == "42501") return error::NoPermission;
+  if (sqlState == "23502") return error::FieldNotNullable;
+  return error::DatabaseError;
+}
+
+}  // namespace
+
+void describe(const Failure& failure) noexcept {
+  Ref<ICreateErrorInfo> description;
+  if (failure.description.empty() || failed(CreateErrorInfo(description.out()))) return;
+  static_cast<void>(attempt([&] { check(description->SetDescription(utf16(failure.description).c_str())); }));
+  static_cast<void>(SetErrorInfo(0, query<IErrorInfo>(description).get()));
+}
+
+Connection::Connection(const std::string& settings) : connection_(PQconnectdb(settings.c_str()), PQfinish) {
+  if (PQstatus(connection_.get()) != CONNECTION_OK)
+    throw Failure{error::DatabaseError, PQerrorMessage(connection_.get())};
+  control("SET client_encoding TO 'UTF8'");
+  control("SET datestyle TO 'ISO'");  // the form of dates that this library reads
+}
+
+Rows Connection::run(const std::string& statement, const Parameters& parameters) {
+  if (!isInTransaction()) return execute(statement, parameters);
+  control("SAVEPOINT statement");
+  try {
+    Rows rows = execute(statement, parameters);
+    control("RELEASE statement");
+    return rows;
+  } catch (const Failure&) {
+    control("ROLLBACK TO statement");
+    control("RELEASE statement");
+    throw;
+  }
+}
+
+Rows Connection::execute(const std::string& statement, const Parameters& parameters) {
+  std::vector<const char*> values;
+  std::vector<int> lengths, formats;
+  for (const Parameter& each : parameters) {
+    if (each.value && !each.isBinary && each.value->find('\0') != std::string::npos)
+      throw Failure{error::DatabaseError, "PostgreSQL stores no text with the character 0."};
+    values.push_back(each.value ? each.value->data() : nullptr);
+    lengths.push_back(each.value ? static_cast<int>(each.value->size()) : 0);
+    formats.push_back(each.isBinary);
+  }
+  PGresult* result = PQexecParams(connection_.get(), statement.c_str(), static_cast<int>(values.size()), nullptr,
+                                  values.data(), lengths.data(), formats.data(), 0);
+  const Rows rows(result);
+  const ExecStatusType status = PQresultStatus(result);
+  if (status == PGRES_COMMAND_OK || status == PGRES_TUPLES_OK) return rows;
+  const char* sqlState = PQresultErrorField(result, PG_DIAG_SQLSTATE);
+  throw Failure{resultFor(sqlState ? sqlState : ""), PQerrorMessage(connection_.get())};
+}
+
+std::string quoteName(std::string_view name) {
+  std::string text = "\"";
+  for (const char c : name) text.append(c == '"' ? 2 : 1, c);
+  return text + '"';
+}
+
+}  // namespace postgres

@@ -1,0 +1,62 @@
+// A connection to the server. Values reach it only as parameters, and names only in quotes.
+#pragma once
+
+#include <libpq-fe.h>
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "component.h"
+
+namespace postgres {
+
+// A value as text, or the bytes of a bytea column. Without a value it is null.
+struct Parameter {
+  std::optional<std::string> value;
+  bool isBinary = false;
+};
+using Parameters = std::vector<Parameter>;
+
+// Adds a parameter, and returns its place in the statement, such as "$2".
+inline std::string place(Parameters& parameters, Parameter value) {
+  parameters.push_back(std::move(value));
+  return "$" + std::to_string(parameters.size());
+}
+
+class Rows {
+ public:
+  explicit Rows(PGresult* result) : result_(result, PQclear) {}
+  int count() const { return PQntuples(result_.get()); }
+  std::optional<std::string> at(int row, int column) const {
+    if (PQgetisnull(result_.get(), row, column)) return std::nullopt;
+    return std::string(PQgetvalue(result_.get(), row, column), PQgetlength(result_.get(), row, column));
+  }
+
+ private:
+  std::shared_ptr<PGresult> result_;
+};
+
+class Connection {
+ public:
+  // `settings` are those of libpq, such as "host=db.example.org dbname=town". Leave out the password: it would be
+  // stored in the names of datasets. libpq reads it from the user's .pgpass file.
+  explicit Connection(const std::string& settings);
+
+  // Runs one statement. If it fails inside a transaction, the transaction can go on.
+  Rows run(const std::string& statement, const Parameters& parameters = {});
+  // Runs a command that begins or ends a transaction or a savepoint.
+  void control(const char* command) { execute(command, {}); }
+  bool isInTransaction() const { return PQtransactionStatus(connection_.get()) == PQTRANS_INTRANS; }
+
+ private:
+  Rows execute(const std::string& statement, const Parameters& parameters);
+
+  std::unique_ptr<PGconn, decltype(&PQfinish)> connection_;
+};
+
+// Returns the name of a table or column in quotes.
+std::string quoteName(std::string_view name);
+
+}  // namespace postgres

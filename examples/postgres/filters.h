@@ -1,0 +1,21 @@
+// Translates a filter into SQL.
+#pragma once
+
+#include <vorn/geometry.h>
+
+#include "connection.h"
+
+namespace postgres {
+
+struct Condition {
+  std::string where = "TRUE", order;  // SQL, with $1, $2 and so on for the parameters
+  Parameters parameters;
+  Ref<ISpatialTest> area;            // each shape must pass it; null: anywhere
+  Ref<ISpatialReference> reference;  // to which shapes are projected; null: as stored
+};
+
+// Applies everything that a filter contains, or throws. Null matches every row. `stored` is the coordinate system of
+// the table's shapes, and may be null.
+Condition readFilter(IQueryFilter* filter, const Ref<ISpatialReference>& stored);
+
+}  // namespace postgres

@@ -1,0 +1,249 @@
+#include "table.h"
+
+#include <charconv>
+
+#include <vorn/dataset_names.h>
+#include <vorn/selections.h>
+#include <vorn/streams.h>
+
+#include "shapes.h"
+
+namespace postgres {
+namespace {
+
+vornFieldType fieldTypeOf(std::string_view type) {
+  if (type == "smallint") return vornFieldTypeSmallInteger;
+  if (type == "integer") return vornFieldTypeInteger;
+  if (type == "bigint") return vornFieldTypeBigInteger;
+  if (type == "real") return vornFieldTypeSingle;
+  if (type == "double precision") return vornFieldTypeDouble;
+  if (type == "timestamp without time zone") return vornFieldTypeDate;
+  return vornFieldTypeString;
+}
+
+double numberOf(const std::string& text) {
+  double number = 0;
+  std::from_chars(text.data(), text.data() + text.size(), number);
+  return number;
+}
+
+std::string bytesOf(const std::string& text) {
+  size_t size = 0;
+  const std::unique_ptr<unsigned char, decltype(&PQfreemem)> bytes(
+      PQunescapeBytea(reinterpret_cast<const unsigned char*>(text.c_str()), &size), PQfreemem);
+  if (!bytes) throw std::bad_alloc();
+  return {reinterpret_cast<const char*>(bytes.get()), size};
+}
+
+}  // namespace
+
+// --- Fields --------------------------------------------------------------------------------------
+
+Table::Table(Ref<IWorkspace> workspace, std::shared_ptr<Connection> connection, std::string name)
+    : workspace_(std::move(workspace)), connection_(std::move(connection)), name_(std::move(name)) {
+  const Rows found = connection_->run(
+      "SELECT attname, atttypid::regtype, attnotnull, col_description(attrelid, attnum) FROM pg_attribute "
+      "WHERE attrelid = $1::regclass AND attnum > 0 AND NOT attisdropped ORDER BY attnum",
+      {{quoteName(name_)}});
+  const auto fields = make<IFieldsEdit>(CLSID_Fields);
+  for (int i = 0; i < found.count(); ++i)
+    if (const std::string column = *found.at(i, 0); column != "shape_box")
+      addColumn(*fields, column, *found.at(i, 1), found.at(i, 2) == "f", found.at(i, 3).value_or(""));
+  if (oidField_ < 0) throw Failure{error::NoOidField, "The table " + name_ + " has no column objectid."};
+  fields_ = fields;
+}
+
+void Table::addColumn(IFieldsEdit& fields, const std::string& name, std::string_view type, bool isNullable,
+                      const std::string& comment) {
+  const auto index = static_cast<int32_t>(columns_.size());
+  const auto field = make<IFieldEdit>(CLSID_Field);
+  check(field->put_Name(BString(utf16(name))));
+  if (name == "objectid") {
+    oidField_ = index;
+    check(field->put_Type(vornFieldTypeOID));
+    columns_.push_back({name, VT_I8});
+  } else if (name == "shape") {
+    shapeField_ = index;
+    const auto shapes = make<IGeometryDefEdit>(CLSID_GeometryDef);
+    check(shapes->put_GeometryType(comment.starts_with("polygon")    ? vornGeometryPolygon
+                                   : comment.starts_with("polyline") ? vornGeometryPolyline
+                                                                     : vornGeometryPoint));
+    if (const size_t blank = comment.find(' '); blank != comment.npos)
+      check(make<ISpatialReferenceMaker>(CLSID_SpatialReferenceFactory)
+                ->CreateFromText(BString(utf16(comment.substr(blank + 1))), reference_.out()));
+    if (reference_) check(shapes->putref_SpatialReference(reference_.get()));
+    check(field->put_Type(vornFieldTypeGeometry));
+    check(field->putref_GeometryDef(shapes.get()));
+    columns_.push_back({name, VT_UNKNOWN});
+  } else {
+    int32_t valueType = 0;
+    check(field->put_Type(fieldTypeOf(type)));
+    check(field->put_IsNullable(flag(isNullable)));
+    check(field->get_VarType(&valueType));
+    columns_.push_back({name, static_cast<VARTYPE>(valueType)});
+  }
+  check(fields.AddField(field.get()));
+}
+
+HRESULT Table::get_CLSID(IUID** clsid) noexcept {
+  return attempt([&] {
+    const auto uid = make<IUID>(CLSID_UID);
+    check(query<IUIDGuid>(uid)->SetGuid(shapeField_ < 0 ? CLSID_Row : CLSID_Feature, 0));
+    check(answer(clsid, uid));
+  });
+}
+
+// --- Reading -------------------------------------------------------------------------------------
+
+Rows Table::select(const Condition& condition) const {
+  std::string list;
+  for (const Column& column : columns_) list += (list.empty() ? "" : ", ") + quoteName(column.name);
+  return connection_->run(
+      "SELECT " + list + " FROM " + quoteName(name_) + " WHERE " + condition.where + condition.order,
+      condition.parameters);
+}
+
+Variant Table::valueOf(const Column& column, const std::optional<std::string>& text) const {
+  if (!text) return Variant::null();
+  if (column.type == VT_UNKNOWN) {
+    const Ref<IGeometry> shape = fromWkb(bytesOf(*text));
+    check(shape->putref_SpatialReference(reference_.get()));
+    return shape;
+  }
+  const Variant given(utf16(*text));
+  Variant value;
+  check(VariantChangeTypeEx(&value, &given, kAnyLocale, 0, column.type));
+  return value;
+}
+
+Ref<IRow> Table::makeRow(const Rows& rows, int at, const Condition& condition) {
+  std::vector<Variant> values;
+  for (const Column& column : columns_) values.push_back(valueOf(column, rows.at(at, static_cast<int>(values.size()))));
+  if (shapeField_ >= 0 && (condition.area || condition.reference)) {
+    const auto shape = values[shapeField_].vt == VT_UNKNOWN ? query<IGeometry>(values[shapeField_].punkVal) : nullptr;
+    VARIANT_BOOL isInside = VARIANT_TRUE;
+    if (condition.area && !shape) return nullptr;
+    if (condition.area) check(condition.area->Passes(shape.get(), &isInside));
+    if (!isInside) return nullptr;
+    if (condition.reference && shape) check(shape->Project(condition.reference.get()));
+  }
+  return newRow(std::move(values));
+}
+
+// A row object owns an array with its values.
+Ref<IRow> Table::newRow(std::vector<Variant> values) {
+  const auto row = make<IRowSetup>(shapeField_ < 0 ? CLSID_Row : CLSID_Feature);
+  const auto stream = make<IByteBufferStream>(CLSID_MemoryStream);
+  const size_t size = columns_.size() * sizeof(RowValueSlot);
+  values.resize(columns_.size());
+  auto* const slots = static_cast<RowValueSlot*>(CoTaskMemAlloc(size));
+  if (!slots) throw std::bad_alloc();
+  for (size_t i = 0; i < values.size(); ++i) slots[i] = {values[i].detach(), 0, 0};
+  check(stream->PutBuffer(slots, static_cast<uint32_t>(size), 0));
+  check(row->Setup(this, oidField_, stream.get(), fields_.get()));
+  if (shapeField_ >= 0) check(query<IFeatureSetup>(row)->SetShapeFieldIndex(shapeField_));
+  return query<IRow>(row);
+}
+
+HRESULT Table::GetRow(int64_t oid, IRow** row) noexcept {
+  return attempt([&] {
+    Condition condition;
+    condition.where = "objectid = " + place(condition.parameters, {std::to_string(oid)});
+    const Rows found = select(condition);
+    if (found.count() == 0) throw Failure{error::RowNotFound, "There is no row " + std::to_string(oid) + "."};
+    check(answer(row, makeRow(found, 0, condition)));
+  });
+}
+
+HRESULT Table::RowCount(IQueryFilter* filter, int64_t* count) noexcept {
+  return attempt([&] {
+    int64_t found = 0;
+    const Condition condition = readFilter(filter, reference_);
+    if (condition.area) {
+      const Rows rows = select(condition);
+      for (int i = 0; i < rows.count(); ++i) found += makeRow(rows, i, condition) != nullptr;
+    } else {
+      const Rows rows = connection_->run("SELECT count(*) FROM " + quoteName(name_) + " WHERE " + condition.where,
+                                         condition.parameters);
+      found = std::stoll(*rows.at(0, 0));
+    }
+    check(answer(count, found));
+  });
+}
+
+Ref<ICursor> Table::open(IQueryFilter* filter, bool canWrite) {
+  return openCursor(this, readFilter(filter, reference_), canWrite);
+}
+
+HRESULT Table::Search(IQueryFilter* filter, VARIANT_BOOL, ICursor** cursor) noexcept {
+  return attempt([&] { check(answer(cursor, open(filter, false))); });
+}
+HRESULT Table::Update(IQueryFilter* filter, VARIANT_BOOL, ICursor** cursor) noexcept {
+  return attempt([&] { check(answer(cursor, open(filter, true))); });
+}
+HRESULT Table::Insert(VARIANT_BOOL, ICursor** cursor) noexcept {
+  return attempt([&] { check(answer(cursor, openInsertCursor(this))); });
+}
+
+HRESULT Table::GetRows(VARIANT oids, VARIANT_BOOL, ICursor** cursor) noexcept {
+  return attempt([&] {
+    Condition condition;
+    const bool isWide = oids.vt == (VT_ARRAY | VT_I8);
+    if (!isWide && oids.vt != (VT_ARRAY | VT_I4)) throw Failure{E_INVALIDARG, "The ObjectIDs are no array."};
+    std::string list;
+    void* data = nullptr;
+    int32_t first = 0, last = -1;
+    check(SafeArrayGetLBound(oids.parray, 1, &first));
+    check(SafeArrayGetUBound(oids.parray, 1, &last));
+    check(SafeArrayAccessData(oids.parray, &data));
+    for (int32_t i = 0; i <= last - first; ++i)
+      list += (i ? "," : "") + std::to_string(isWide ? static_cast<int64_t*>(data)[i] : static_cast<int32_t*>(data)[i]);
+    check(SafeArrayUnaccessData(oids.parray));
+    const std::string ids = place(condition.parameters, {"{" + list + "}"}) + "::bigint[]";
+    condition.where = "objectid = ANY(" + ids + ")";
+    condition.order = " ORDER BY array_position(" + ids + ", objectid::bigint)";
+    check(answer(cursor, openCursor(this, std::move(condition), false)));
+  });
+}
+
+HRESULT Table::Select(IQueryFilter* filter, vornSelectionType type, vornSelectionOption option, IWorkspace* container,
+                      ISelectionSet** selection) noexcept {
+  return attempt([&] {
+    const auto made = make<ISelectionSetImpl>(CLSID_FIDSetSelection);  // keeps the ObjectIDs in memory
+    check(made->Init(this, filter, type, option, container));
+    check(answer(selection, query<ISelectionSet>(made)));
+  });
+}
+
+// --- The dataset ---------------------------------------------------------------------------------
+
+HRESULT Table::get_Extent(IEnvelope** extent) noexcept {
+  return attempt([&] {
+    const auto bounds = make<IEnvelope>(CLSID_Envelope);
+    if (shapeField_ >= 0) {
+      const Rows found = connection_->run(
+          "SELECT min((shape_box[1])[0]), min((shape_box[1])[1]), max((shape_box[0])[0]), max((shape_box[0])[1]) "
+          "FROM " +
+          quoteName(name_));
+      double sides[4] = {};
+      for (int i = 0; i < 4 && found.at(0, 0); ++i) sides[i] = numberOf(*found.at(0, i));
+      const WKSEnvelope all{sides[0], sides[1], sides[2], sides[3]};
+      if (found.at(0, 0)) check(bounds->PutWKSCoords(&all));
+    }
+    check(answer(extent, bounds));
+  });
+}
+
+// The name of a table consists of its own name and that of the workspace, so that it can be opened anywhere.
+HRESULT Table::get_FullName(IName** name) noexcept {
+  return attempt([&] {
+    Ref<IName> workspace;
+    check(query<IDataset>(workspace_)->get_FullName(workspace.out()));
+    const auto made = make<IDatasetName>(CLSID_TableName);
+    check(made->put_Name(BString(utf16(name_))));
+    check(made->putref_WorkspaceName(query<IWorkspaceName>(workspace).get()));
+    check(answer(name, query<IName>(made)));
+  });
+}
+
+}  // namespace postgres

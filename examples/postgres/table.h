@@ -1,0 +1,119 @@
+// A table of the database, as the library sees it. Its columns:
+//
+//   objectid   the ObjectID: a primary key whose values come from a sequence (bigserial)
+//   shape      optional, of type bytea: the shapes. The column has a comment with their type and coordinate system,
+//              such as 'point EPSG:25832'.
+//   shape_box  only with `shape`, of type box and with a GiST index: the bounds of the shapes. It is no field.
+//
+// Columns of any other name are fields. Those of a type that the library lacks become strings.
+#pragma once
+
+#include <set>
+#include <vector>
+
+#include "filters.h"
+#include "unsupported.h"
+
+namespace postgres {
+
+class Table final : public Object<TableBase, DatasetBase, IGeoDataset, IClassRowWrite, TableWriteBase> {
+ public:
+  // Throws error::TableNotFound.
+  Table(Ref<IWorkspace> workspace, std::shared_ptr<Connection> connection, std::string name);
+
+  // --- For the cursors; these throw ---
+
+  Rows select(const Condition& condition) const;
+  // Returns null if the shape lies outside the area.
+  Ref<IRow> makeRow(const Rows& rows, int at, const Condition& condition);
+  // Returns the ObjectID of the new row, which is `id` or else the next one.
+  int64_t insert(IRowBuffer& row, std::optional<int64_t> id = {});
+  void remove(int64_t id);
+
+  // --- IClass, IObjectClass and ITable ---
+
+  HRESULT QueryInterface(const Guid& iid, void** out) noexcept override {
+    const bool isClass = iid == IClass::iid || iid == IObjectClass::iid;
+    return isClass && out ? answer(reinterpret_cast<IObjectClass**>(out), Ref<IObjectClass>(this))
+                          : Object::QueryInterface(iid, out);
+  }
+  HRESULT FindField(BSTR name, int32_t* index) noexcept override { return fields_->FindField(name, index); }
+  HRESULT get_Fields(IFields** fields) noexcept override { return answer(fields, fields_); }
+  HRESULT get_HasOID(VARIANT_BOOL* has) noexcept override { return answer(has, VARIANT_TRUE); }
+  HRESULT get_OIDFieldName(BSTR* name) noexcept override { return answerText(name, u"objectid"); }
+  HRESULT get_CLSID(IUID** clsid) noexcept override;
+  HRESULT get_AliasName(BSTR* alias) noexcept override { return get_Name(alias); }
+  HRESULT CreateRow(IRow** row) noexcept override;
+  HRESULT GetRow(int64_t oid, IRow** row) noexcept override;
+  HRESULT GetRows(VARIANT oids, VARIANT_BOOL recycling, ICursor** cursor) noexcept override;
+  HRESULT CreateRowBuffer(IRowBuffer** buffer) noexcept override;
+  HRESULT UpdateSearchedRows(IQueryFilter* filter, IRowBuffer* buffer) noexcept override;
+  HRESULT DeleteSearchedRows(IQueryFilter* filter) noexcept override;
+  HRESULT RowCount(IQueryFilter* filter, int64_t* count) noexcept override;
+  HRESULT Search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept override;
+  HRESULT Update(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept override;
+  HRESULT Insert(VARIANT_BOOL buffered, ICursor** cursor) noexcept override;
+  HRESULT Select(IQueryFilter* filter, vornSelectionType type, vornSelectionOption option, IWorkspace* container,
+                 ISelectionSet** selection) noexcept override;
+
+  // --- IDataset ---
+
+  HRESULT get_Name(BSTR* name) noexcept override { return answerText(name, utf16(name_)); }
+  HRESULT get_FullName(IName** name) noexcept override;
+  HRESULT get_Type(vornDatasetType* type) noexcept override { return answer(type, vornDTTable); }
+  HRESULT get_Category(BSTR* category) noexcept override { return answerText(category, u"PostgreSQL table"); }
+  HRESULT get_Workspace(IWorkspace** workspace) noexcept override { return answer(workspace, workspace_); }
+
+  // --- IGeoDataset: rows project their shapes to this reference ---
+
+  HRESULT get_SpatialReference(ISpatialReference** reference) noexcept override {
+    return answer(reference, reference_);
+  }
+  HRESULT get_Extent(IEnvelope** extent) noexcept override;
+
+  // --- Called by rows that store or delete themselves ---
+
+  HRESULT WriteRow(IRow* row) noexcept override;
+  HRESULT WriteRowUnnoticed(IRow* row) noexcept override { return WriteRow(row); }
+  HRESULT DeleteRow(IRow* row) noexcept override;
+  HRESULT DeleteSet(ISet* rows) noexcept override;
+  HRESULT Reserved6() noexcept override { return E_NOTIMPL; }
+  HRESULT Reserved7() noexcept override { return E_NOTIMPL; }
+  HRESULT CreateInsertCursor(VARIANT_BOOL buffered, ICursor** cursor) noexcept override {
+    return Insert(buffered, cursor);
+  }
+
+ private:
+  struct Column {
+    std::string name;
+    VARTYPE type;  // of the values; VT_UNKNOWN for shapes
+  };
+  struct Assignment {
+    std::string column;
+    Parameter value;
+  };
+
+  void addColumn(IFieldsEdit& fields, const std::string& name, std::string_view type, bool isNullable,
+                 const std::string& comment);
+  Variant valueOf(const Column& column, const std::optional<std::string>& text) const;
+  // The values to write: all that are set, or only those that have changed since the row was read.
+  std::vector<Assignment> assignments(IRowBuffer& row, bool onlyChanged) const;
+  void update(IRow& row, int64_t id);
+  Ref<IRow> newRow(std::vector<Variant> values);
+  Ref<ICursor> open(IQueryFilter* filter, bool canWrite);
+
+  const Ref<IWorkspace> workspace_;
+  const std::shared_ptr<Connection> connection_;
+  const std::string name_;
+  std::vector<Column> columns_;  // one for each field
+  Ref<IFields> fields_;
+  Ref<ISpatialReference> reference_;
+  int32_t oidField_ = -1, shapeField_ = -1;
+  std::set<int64_t> created_;  // the ObjectIDs of rows that CreateRow has made, and that are not stored yet
+};
+
+// Each opens a cursor. See cursors.cpp.
+Ref<ICursor> openCursor(Ref<Table> table, Condition condition, bool canWrite);
+Ref<ICursor> openInsertCursor(Ref<Table> table);
+
+}  // namespace postgres

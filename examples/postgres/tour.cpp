@@ -1,0 +1,196 @@
+// A short tour of the back end: joins a table in PostgreSQL to a feature class in SQLite, selects, sorts, edits and
+// exports. The same steps on a SQLite workspace must give the same results.
+//
+//   postgres SETTINGS FOLDER   takes the tour. SETTINGS are those of libpq, such as "host=db.example.org dbname=town".
+//   postgres open FILE         opens the table whose name the tour has saved, in a process of its own
+#include <vorn/bulk_load.h>
+#include <vorn/dataset_names.h>
+#include <vorn/joined_tables.h>
+#include <vorn/memory_relationships.h>
+#include <vorn/persistence.h>
+#include <vorn/selections.h>
+#include <vorn/streams.h>
+#include <vorn/table_sort.h>
+
+#include "../town.h"
+#include "workspace.h"
+
+using namespace vorn;
+using host::as, host::check, host::expect, host::fetched, host::make, host::textOf, host::valueOf;
+
+static Ref<IWorkspace> openPostgres(const char* settings) {
+  const auto properties = make<IPropertySet>(CLSID_PropertySet);
+  const Variant value(std::filesystem::path(settings).u16string());
+  check(properties->SetProperty(BString(u"SETTINGS"), &value));
+  Ref<IWorkspace> workspace;
+  check(make<IWorkspaceFactory>(postgres::CLSID_PostgresWorkspaceFactory)->Open(properties.get(), 0, workspace.out()));
+  return workspace;
+}
+
+static Ref<ITable> createTreesInPostgres(const Ref<IWorkspace>& workspace) {
+  for (const char16_t* statement :
+       {u"CREATE TABLE trees (objectid bigserial PRIMARY KEY, shape bytea, shape_box box, species text, "
+        u"height double precision, planted timestamp, park integer)",
+        u"COMMENT ON COLUMN trees.shape IS 'point EPSG:32632'", u"CREATE INDEX ON trees USING gist (shape_box)"})
+    check(workspace->ExecuteSQL(BString(statement)));
+  return town::openTable(workspace, u"trees");
+}
+static Ref<ITable> createTreesInSqlite(const Ref<IWorkspace>& workspace) {
+  using town::newField;
+  return town::newTable(workspace, u"trees",
+                        {town::newShapeField(vornGeometryPoint), newField(u"species", vornFieldTypeString),
+                         newField(u"height", vornFieldTypeDouble), newField(u"planted", vornFieldTypeDate),
+                         newField(u"park", vornFieldTypeInteger)});
+}
+static Ref<ITable> createParks(const std::string& folder) {
+  const auto workspace = town::newWorkspace((folder + "/parks.db").c_str());
+  const auto parks =
+      town::newTable(workspace, u"parks",
+                     {town::newShapeField(vornGeometryPoint), town::newField(u"code", vornFieldTypeInteger),
+                      town::newField(u"title", vornFieldTypeString)});
+  town::addRow(parks, {town::pointAt(50, 50), 1, u"Castle garden"});
+  town::addRow(parks, {town::pointAt(500, 50), 2, u"Harbour"});
+  return parks;
+}
+
+static Ref<IQueryFilter> where(const char16_t* clause) {
+  const auto filter = make<IQueryFilter>(CLSID_QueryFilter);
+  check(filter->put_WhereClause(BString(clause)));
+  return filter;
+}
+
+static std::string list(const char* title, const Ref<ICursor>& rows, std::initializer_list<const char16_t*> fields) {
+  std::string text = std::string(title) + "\n";
+  for (Ref<IRow> row; fetched(rows->NextRow(row.out())); text += "\n")
+    for (const char16_t* field : fields) text += "  " + textOf(valueOf(row, field));
+  return text;
+}
+static std::string listSorted(const char* title, const Ref<ITable>& table) {
+  const auto sort = make<ITableSort>(CLSID_TableSort);
+  Ref<ICursor> rows;
+  check(sort->putref_Table(table.get()));
+  check(sort->put_Fields(BString(u"species, height")));
+  check(sort->Sort(nullptr));
+  check(sort->get_Rows(rows.out()));
+  return list(title, rows, {u"species", u"height", u"planted"});
+}
+
+// Saves the name of the table in a file.
+static void saveName(const Ref<ITable>& table, const std::string& file) {
+  Ref<IName> name;
+  check(as<IDataset>(table)->get_FullName(name.out()));
+  const auto stream = make<IFileByteStream>(CLSID_MemoryStream);
+  check(SaveObject(name.get(), stream.get(), VARIANT_TRUE));
+  check(stream->SaveToFile(BString(std::filesystem::path(file).u16string())));
+}
+static Ref<ITable> openSaved(const std::string& file) {
+  const auto stream = make<IFileByteStream>(CLSID_MemoryStream);
+  void* loaded = nullptr;
+  check(stream->LoadFromFile(BString(std::filesystem::path(file).u16string())));
+  check(LoadObject(&loaded, IName::iid, stream.get()));
+  Ref<IUnknown> dataset;
+  check(Ref<IName>::adopt(static_cast<IName*>(loaded))->Open(dataset.out()));
+  return as<ITable>(dataset);
+}
+
+// Returns what the steps have found.
+static std::string takeTour(const Ref<ITable>& trees, const Ref<ITable>& parks, const std::string& folder) {
+  std::string report;
+  Ref<IWorkspace> workspace;
+  check(as<IDataset>(trees)->get_Workspace(workspace.out()));
+
+  // One transaction for all rows is much faster.
+  const auto transactions = as<ITransactions>(workspace);
+  check(transactions->StartTransaction());
+  const Variant day = Variant::ofDate(45000);
+  town::addRow(trees, {town::pointAt(20, 20), u"oak", 18.5, day, 1});
+  town::addRow(trees, {town::pointAt(60, 30), u"it's a lime", 9.0, Variant::null(), 1});
+  town::addRow(trees, {town::pointAt(80, 70), u"oak", 24.0, day, 2});
+  town::addRow(trees, {town::pointAt(480, 80), u"ginkgo", 6.25, day, 2});
+  check(transactions->CommitTransaction());
+
+  // An area: the server goes by the indexed bounds of the shapes.
+  const auto area = make<IEnvelope>(CLSID_Envelope);
+  const WKSEnvelope south{0, 0, 100, 50};
+  check(area->PutWKSCoords(&south));
+  const auto inside = make<ISpatialFilter>(CLSID_SpatialFilter);
+  check(inside->putref_Geometry(area.get()));
+  check(inside->put_SpatialRel(vornSpatialRelIntersects));
+  check(inside->put_WhereClause(BString(u"height > 5")));
+  Ref<ICursor> rows;
+  check(trees->Search(inside.get(), VARIANT_FALSE, rows.out()));
+  report += list("In the area:", rows, {u"objectid", u"species"});
+
+  // A join with a feature class of another database. The tall trees are selected, and sorted by their height.
+  Ref<IRelationshipClass> relationship;
+  check(make<IMemoryRelationshipClassFactory>(CLSID_MemoryRelationshipClassFactory)
+            ->Open(BString(u"ParkTrees"), as<IObjectClass>(parks).get(), BString(u"code"),
+                   as<IObjectClass>(trees).get(), BString(u"park"), BString(u"trees"), BString(u"park"),
+                   vornRelCardinalityOneToMany, relationship.out()));
+  Ref<IRelQueryTable> opened;
+  check(make<IRelQueryTableFactory>(CLSID_RelQueryTableFactory)
+            ->Open(relationship.get(), VARIANT_FALSE, nullptr, nullptr, nullptr, VARIANT_FALSE, VARIANT_TRUE,
+                   opened.out()));
+  const auto joined = as<ITable>(opened);
+  Ref<ISelectionSet> tall;
+  check(joined->Select(where(u"trees.height > 8").get(), vornSelectionTypeIDs, vornSelectionOptionAll, nullptr,
+                       tall.out()));
+  const auto sort = make<ITableSort>(CLSID_TableSort);
+  check(sort->putref_SelectionSet(tall.get()));
+  check(sort->put_Fields(BString(u"trees.height")));
+  check(sort->put_Ascending(BString(u"trees.height"), VARIANT_FALSE));
+  check(sort->Sort(nullptr));
+  check(sort->get_Rows(rows.out()));
+  report += list("Tall trees and their parks:", rows, {u"trees.height", u"trees.species", u"parks.title"});
+
+  // Two edits, of which the second is undone.
+  const auto edit = as<IWorkspaceEdit>(workspace);
+  check(edit->StartEditing());
+  check(edit->StartEditOperation());
+  check(trees->Update(where(u"species = 'oak'").get(), VARIANT_FALSE, rows.out()));
+  for (Ref<IRow> row; fetched(rows->NextRow(row.out()));) {
+    const Variant height(30.0);
+    check(row->put_Value(host::indexOf(trees, u"height"), &height));
+    check(rows->UpdateRow(row.get()));
+  }
+  check(edit->StopEditOperation());
+  check(edit->StartEditOperation());
+  check(trees->DeleteSearchedRows(nullptr));
+  check(edit->StopEditOperation());
+  check(edit->UndoEditOperation());
+  check(edit->StopEditing(VARIANT_TRUE));
+  report += listSorted("After the edits:", trees);
+
+  // Copies the table into a new SQLite file.
+  const auto exported = town::newWorkspace((folder + "/export.db").c_str());
+  Ref<IName> source, target;
+  check(as<IDataset>(trees)->get_FullName(source.out()));
+  check(as<IDataset>(exported)->get_FullName(target.out()));
+  const auto copy = make<IDatasetName>(CLSID_TableName);
+  check(copy->put_Name(BString(u"copy")));
+  check(copy->putref_WorkspaceName(as<IWorkspaceName>(target).get()));
+  check(make<IDataConverter>(CLSID_DataConverter)
+            ->ConvertTable(source.get(), nullptr, copy.get(), nullptr, nullptr, 0, 0, nullptr));
+  return report + listSorted("Exported:", town::openTable(exported, u"copy"));
+}
+
+int main(int count, char** arguments) {
+  expect(count == 3, "Usage: postgres SETTINGS FOLDER, or postgres open FILE");
+  check(postgres::registerWorkspaceFactory());
+  if (std::string(arguments[1]) == "open") {
+    std::printf("%s", listSorted("The saved name opens:", openSaved(arguments[2])).c_str());
+    return 0;
+  }
+  const std::string folder = arguments[2];
+  const auto parks = createParks(folder);
+  const auto trees = createTreesInPostgres(openPostgres(arguments[1]));
+  const std::string report = takeTour(trees, parks, folder);
+  std::printf("%s", report.c_str());
+  saveName(trees, folder + "/trees.name");
+
+  const auto sqlite = createTreesInSqlite(town::newWorkspace((folder + "/trees.db").c_str()));
+  const std::string expected = takeTour(sqlite, parks, folder);
+  if (report == expected) return 0;
+  std::fprintf(stderr, "The same steps on a SQLite workspace gave other results:\n%s", expected.c_str());
+  return 1;
+}
