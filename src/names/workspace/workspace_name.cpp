@@ -343,12 +343,12 @@ const DocumentForm<WorkspaceName> WorkspaceName::documentForm = {
     unlessEmpty(u"NameString", &WorkspaceName::nameString_),
     unlessEmpty(u"PathName", &WorkspaceName::path_),
     unlessEmpty(u"BrowseName", &WorkspaceName::browseName_),
-    // A factory without a ProgID is written as an empty element, and an unknown ProgID does not stop loading.
+    // A factory without a ProgID, such as one that a host has registered, is written as its class id. An unknown
+    // factory does not stop loading.
     {u"WorkspaceFactoryProgID", nullptr,
      [](const WorkspaceName& self, const DocumentPlace& place, const ElementName& name) {
        BString progId(u"");
-       // The classes that a host has registered have no ProgID.
-       if (failed(guard([&] { progId = self.factoryProgId(); })) && self.factory_)
+       if (failed(guard([&] { progId = self.factoryProgId(); })) && self.factoryId_ != Guid{})
          RETURN_IF_FAILED(guard([&] { progId = FormatGuidString(self.factoryId_); }));
        return place.put(name, progId);
      },
