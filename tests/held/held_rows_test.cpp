@@ -154,6 +154,28 @@ TEST_P(HeldRowsTest, AStoreRepeatsNothingThatOthersHaveReplaced) {
   save();
 }
 
+TEST_P(HeldRowsTest, AStoreRepeatsNoValuesThatOthersHaveStored) {
+  const auto poles = features(u"Poles", vornGeometryPoint);
+  const auto pole = place(poles, point(0, 0)), same = query<IFeature>(getRow(poles, 1));
+  const auto write = [](const Ref<IFeature>& row, int32_t field, const char16_t* value) {
+    setValue(row, field, value);
+    check(row->Store());
+  };
+  const auto elsewhere = query<ITransactions>(newWorkspace(folder.file("elsewhere.db")));
+  startEditing();
+  takeBack([&] {
+    write(pole, kCode, u"mine");
+    write(same, kCode, u"other");
+    check(elsewhere->StartTransaction());
+    check(elsewhere->AbortTransaction());  // any rollback lets row objects read their values again
+    write(pole, kRef, u"r");
+  });
+  operate([&] { EXPECT_EQ(pole->Store(), S_OK) << lastError(); });
+  save();
+  EXPECT_EQ(valueOf(getRow(poles, 1), kCode).vt, VT_NULL);
+  EXPECT_TRUE(equalValues(valueOf(getRow(poles, 1), kRef), Variant(u"r")));
+}
+
 TEST_P(HeldRowsTest, PartsFollowFromTheStoredPlace) {
   const auto poles = features(u"Poles", vornGeometryPoint), lamps = features(u"Lamps", vornGeometryPoint);
   relate(u"Carries", poles, lamps, {.isComposite = true, .notification = vornRelNotificationForward});

@@ -46,7 +46,11 @@ class RowChanges : public FeatureEntry<RowChanges, IRowChanges, IRowChangesImpl>
   bool forgetTakenBack(int32_t index, ITableWriteHistory& history) noexcept;
   void onWritten(int64_t number);  // call it before mergeOriginalValues
   void onComputed() noexcept { writes_.clear(); }
-  void forgetStored(int32_t index) noexcept { readOriginals_.erase(index); }
+  // The field has got a value that this row object has not stored.
+  void forgetStored(int32_t index) noexcept {
+    readOriginals_.erase(index);
+    std::erase_if(writes_, [&](const Write& write) { return write.first == index; });
+  }
   void clearOriginalValues() noexcept {
     if (!editOriginals_.empty()) editOriginals_.clear();
     if (!readOriginals_.empty()) readOriginals_.clear();
