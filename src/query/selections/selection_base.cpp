@@ -181,10 +181,10 @@ void SelectionBase::followRows() {
   IdSet existing;  // none if the table was dropped
   unlessDropped([&] { existing = findRows(target_.table, suspects_); });
   const auto isGone = [&](int64_t id) { return !existing.contains(id); };
-  const auto restored = std::ranges::partition(suspects_, isGone);
+  const auto restored = std::partition(suspects_.begin(), suspects_.end(), isGone);
   useStore([&](IdStore& store) {
-    store.hide({suspects_.begin(), restored.begin()});
-    store.show(restored);
+    store.hide({suspects_.begin(), restored});
+    store.show({restored, suspects_.end()});
   });
   suspects_ = Ids();
   areAllSuspect_ = false;
