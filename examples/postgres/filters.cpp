@@ -1,5 +1,8 @@
 #include "filters.h"
 
+#include <regex>
+
+#include <vorn/collection_classes.h>
 #include <vorn/id_sets.h>
 #include <vorn/query.h>
 #include <vorn/spatial_search.h>
@@ -20,12 +23,20 @@ Condition readFilter(IQueryFilter* filter, const Ref<ISpatialReference>& stored)
     condition.where += " AND (" + utf8(clause.view()) + ")";
   }
   if (const auto more = query<IQueryFilterDefinition3>(filter)) {
-    int32_t offset = -1, limit = -1;
+    int32_t offset = -1, limit = -1, definitionCount = 0;
+    BString prefix;
+    Ref<IFilterDefs> definitions;
     check(more->get_PostfixClause(order.out()));
     check(sql->CheckFragment(order));
     condition.order = " " + utf8(order.view());
     check(more->GetOffsetAndLimit(&offset, &limit));
-    if (offset > 0 || limit >= 0) throw Failure{error::NotSupported, "This back end supports no offset and no limit."};
+    check(more->get_PrefixClause(prefix.out()));
+    check(more->get_FilterDefs(definitions.out()));
+    if (definitions) check(definitions->get_Count(&definitionCount));
+    // The server must not limit the rows, because those outside a filter's area are left out later.
+    static const std::regex limits("\\b(limit|offset|fetch|group)\\b", std::regex::icase);
+    if (offset > 0 || limit >= 0 || !prefix.empty() || definitionCount || std::regex_search(condition.order, limits))
+      throw Failure{error::NotSupported, "This back end supports only conditions, areas and ORDER BY."};
   }
 
   Ref<IFIDSet> ids;

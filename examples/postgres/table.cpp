@@ -110,7 +110,8 @@ Variant Table::valueOf(const Column& column, const std::optional<std::string>& t
     check(shape->putref_SpatialReference(reference_.get()));
     return shape;
   }
-  const Variant given(utf16(*text));
+  const bool isInfinite = column.type != VT_BSTR && text->ends_with("Infinity");  // which this library reads as "INF"
+  const Variant given(utf16(isInfinite ? (text->front() == '-' ? "-INF" : "INF") : *text));
   Variant value;
   check(VariantChangeTypeEx(&value, &given, kAnyLocale, 0, column.type));
   return value;

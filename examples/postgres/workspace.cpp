@@ -67,9 +67,9 @@ class Workspace final
     return result;
   }
   HRESULT StopEditing(VARIANT_BOOL save) noexcept override {
-    const HRESULT result = control(isEditing_ && !(isInOperation_ && save), save ? "COMMIT" : "ROLLBACK");
-    if (result == S_OK) isEditing_ = isInOperation_ = false;
-    return result;
+    if (!isEditing_ || (isInOperation_ && save)) return E_UNEXPECTED;
+    isEditing_ = isInOperation_ = false;  // also if the commit fails, which loses the edits
+    return control(true, save ? "COMMIT" : "ROLLBACK");
   }
   HRESULT StartEditOperation() noexcept override {
     const HRESULT result = control(isEditing_ && !isInOperation_, "SAVEPOINT operation");
