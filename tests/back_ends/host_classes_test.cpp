@@ -48,7 +48,8 @@ class HostFactory final : public Implements<HostFactory, IWorkspaceFactory> {
 // Like a host's own, it does not count as an object of the library.
 struct HostClassFactory final : IClassFactory {
   HRESULT QueryInterface(const Guid& iid, void** out) noexcept override {
-    return iid == iid_ || iid == IUnknown::iid ? (AddRef(), *out = this, S_OK) : (*out = nullptr, E_NOINTERFACE);
+    return iid == IClassFactory::iid || iid == IUnknown::iid ? (AddRef(), *out = this, S_OK)
+                                                             : (*out = nullptr, E_NOINTERFACE);
   }
   uint32_t AddRef() noexcept override { return ++references; }
   uint32_t Release() noexcept override { return --references; }
@@ -58,7 +59,6 @@ struct HostClassFactory final : IClassFactory {
   }
   HRESULT LockServer(int32_t) noexcept override { return E_NOTIMPL; }
 
-  static constexpr Guid iid_ = IClassFactory::iid;
   std::atomic<uint32_t> references = 0;
 };
 

@@ -176,6 +176,24 @@ TEST_P(HeldRowsTest, AStoreRepeatsNoValuesThatOthersHaveStored) {
   EXPECT_TRUE(equalValues(valueOf(getRow(poles, 1), kRef), Variant(u"r")));
 }
 
+TEST_P(HeldRowsTest, AStoreRepeatsTheChangesOfSeveralUndoneOperations) {
+  if (GetParam().way != Way::Undo) GTEST_SKIP();
+  const auto poles = features(u"Poles", vornGeometryPoint);
+  const auto pole = place(poles, point(0, 0));
+  startEditing();
+  for (const int32_t field : {kCode, kRef})
+    operate([&] {
+      setValue(pole, field, u"new");
+      check(pole->Store());
+    });
+  for (int i = 0; i < 2; ++i) check(session->UndoEditOperation());
+  operate([&] { EXPECT_EQ(pole->Store(), S_OK) << lastError(); });
+  save();
+  for (const int32_t field : {kCode, kRef}) {
+    EXPECT_TRUE(equalValues(valueOf(getRow(poles, 1), field), Variant(u"new"))) << field;
+  }
+}
+
 TEST_P(HeldRowsTest, PartsFollowFromTheStoredPlace) {
   const auto poles = features(u"Poles", vornGeometryPoint), lamps = features(u"Lamps", vornGeometryPoint);
   relate(u"Carries", poles, lamps, {.isComposite = true, .notification = vornRelNotificationForward});

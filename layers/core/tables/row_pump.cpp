@@ -65,7 +65,7 @@ int64_t RowPump::insert() {
 int64_t RowPump::insertWithNewId() {
   Variant id;
   const HRESULT result = keeping_ ? keeping_->InsertRowWithGlobalID(buffer_.get(), id.out()) : E_NOTIMPL;
-  const bool isUnsupported = result == E_NOTIMPL || result == E_FAIL;  // a record set's cursor returns E_FAIL
+  const bool isUnsupported = result == E_NOTIMPL;
   if (isUnsupported) requireNoGlobalId();
   check(isUnsupported ? cursor_->InsertRow(buffer_.get(), id.out()) : result);
   return wholeNumberOf(id).value_or(-1);

@@ -10,6 +10,7 @@
 
 #include "framework/documents/document.h"
 #include "framework/files/files.h"
+#include "framework/files/private_files.h"
 #include "framework/streams/stream.h"
 #include "framework/streams/stream_statistics.h"
 #include "platform/answer.h"
@@ -38,7 +39,7 @@ class FileStream final
       throw Failure(E_INVALIDARG);
   }
   void openTemporary() {
-    std::string name = std::filesystem::temp_directory_path() / "vorn-XXXXXX";
+    std::string name = temporaryDirectory() / "vorn-XXXXXX";
     path_ = name;  // for messages
     const int descriptor = mkostemp(name.data(), O_CLOEXEC);
     if (descriptor >= 0) unlink(name.c_str());

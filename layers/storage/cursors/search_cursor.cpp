@@ -23,7 +23,7 @@ SearchCursor::SearchCursor(Table& table, TableQuery query, std::vector<int64_t> 
 }
 
 // The walk finds stored rows. If an edit session has started since the search, its own row takes their place; null if
-// it has deleted the row.
+// it has deleted the row. A search that converts shapes or times still returns the stored values.
 Ref<IRow> SearchCursor::rowOfSession() {
   walk_.stay();  // looking the row up may end the walk's statement
   Ref<IRow> row;

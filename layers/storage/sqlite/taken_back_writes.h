@@ -14,7 +14,7 @@ class TakenBackWrites {
   // The changes after the number `before`, up to `last`. Without memory, they count as still made.
   void add(int64_t before, int64_t last) noexcept {
     if (last <= before) return;
-    ranges_.erase(ranges_.lower_bound(before), ranges_.upper_bound(last));
+    ranges_.erase(ranges_.lower_bound(before), ranges_.lower_bound(last));  // one that starts at `last` is a later one
     static_cast<void>(guard([&] { ranges_.emplace(before, last); }));
   }
   // The same changes hold again after a redo.

@@ -48,7 +48,9 @@ Ref<Workspace> Workspace::open(const WorkspaceKind& kind, const std::string& pat
     const std::scoped_lock lock(open.mutex);
     for (const auto& [each, workspace] : open.byKey) {
       const auto& [factory, thread, openPath, inode] = each;
-      if (inode == file.st_ino && workspace->connection().isInherited())
+      struct stat held {};
+      if (inode == file.st_ino && workspace->connection().isInherited() &&
+          (stat(openPath.c_str(), &held) || held.st_dev == file.st_dev))
         throw Failure(error::DatabaseError, u"The file was opened before the process was forked: " + toUtf16(path));
     }
     const auto known = open.byKey.find(key);

@@ -233,6 +233,7 @@ void WorkspaceFolderEdit::forgetRolledBackOperations() noexcept {
   for (const EditedTable& edited : tables_)
     if (const auto session = query<IOwnedEditSession>(edited.session))
       static_cast<void>(session->ForgetOperations(firstInTransaction_));
+  for (int i = firstInTransaction_; i < done_; ++i) writesOfOperations_[i] = {};
 }
 
 void WorkspaceFolderEdit::abandonEdits() noexcept {
@@ -256,7 +257,7 @@ HRESULT WorkspaceFolderEdit::StartEditOperation() noexcept {
 HRESULT WorkspaceFolderEdit::StopEditOperation() noexcept {
   return attempt<IWorkspaceEdit>([&] {
     require(State::InOperation);
-    writesOfOperations_.resize(done_ + 1);
+    writesOfOperations_.resize(std::max(operations_, done_ + 1));  // the undone ones can be redone if this fails
     for (const auto& table : openEditedTables()) check(findSession(*table)->StopEditOperation());
     writesOfOperations_[done_] = {writesBeforeOperation_, connection().lastWrite()};
     operations_ = ++done_;

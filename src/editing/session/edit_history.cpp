@@ -7,7 +7,6 @@
 namespace vorn {
 
 void EditHistory::start() {
-  operations_.reserve(operations_.size() + 1);  // also so that drop needs no memory
   std::vector<Operation> undone(std::make_move_iterator(operations_.begin() + done_),
                                 std::make_move_iterator(operations_.end()));
   operations_.resize(done_);

@@ -4,11 +4,11 @@
 #include <vorn/selections.h>
 
 #include "core/errors.h"
-#include "core/relationships/key_search.h"
 #include "core/relationships/relationship_ends.h"
 #include "core/schema/shared_fields.h"
 #include "core/tables/cursor_util.h"
 #include "core/tables/rows_in_order.h"
+#include "core/tables/searches.h"
 #include "framework/classes/uid_of.h"
 #include "joins/query_table/query_table_cursor.h"
 #include "platform/or_throw.h"
@@ -146,9 +146,7 @@ HRESULT QueryTable::GetRows(VARIANT oids, VARIANT_BOOL recycling, ICursor** curs
       return make<QueryTableCursor, ICursor>(*this, open_, std::move(rows), nullptr, recycling);
     }
     return rowsInOrder(*this, std::move(ids), [this](std::span<const int64_t> part) {
-      const auto set = createOrThrow<IFIDSet>(CLSID_FIDSet);
-      for (const int64_t id : part) check(set->Add(id));
-      return search(newFilter({}, {}, set.get()).get(), VARIANT_FALSE);
+      return search(newFilter({}, {}, selections::idSetOf(part).get()).get(), VARIANT_FALSE);
     });
   });
 }

@@ -6,6 +6,7 @@
 #include <vorn/workspace.h>
 #include <vorn/workspace_connections.h>
 
+#include "core/errors.h"
 #include "core/names/dataset_name.h"
 #include "core/sql/time_limit.h"
 #include "framework/cloning/cloning.h"
@@ -41,7 +42,11 @@ class QueryNameBase : public Implements<QueryNameBase, Also<IQueryName, IQueryNa
     const auto changed = query<INameChangeVersionImpl>(workspaceName_);
     if (!changed) return E_NOINTERFACE;
     RETURN_IF_FAILED(changed->ChangeVersion(oldWorkspace, newWorkspace));
-    return guard([&] { moveDefinition(); });
+    const HRESULT moved = guard([&] { moveDefinition(); });
+    // The definition still runs in the old workspace, so the name must stay there, too.
+    if (failed(moved))
+      static_cast<void>(keepingErrorInfo([&] { return changed->ChangeVersion(newWorkspace, oldWorkspace); }));
+    return moved;
   }
 
  protected:

@@ -4,6 +4,7 @@
 #include <vorn/workspace.h>
 
 #include "core/persistence/copies.h"
+#include "core/sql/time_limit.h"
 #include "names/records/record_values.h"
 #include "platform/or_throw.h"
 
@@ -14,6 +15,7 @@ namespace records {
 struct StoredQuery {
   BString tables, subFields, whereClause, prefix, postfix;
   bool flag = false;
+  int32_t timeLimit = 0;  // see IClauseTimeLimit
 };
 
 namespace {
@@ -26,7 +28,8 @@ StoredQuery storedQueryOf(IUnknown& object) {
           ask(*definition, &IQueryDefinition::get_WhereClause),
           ask(*definition, &IQueryDefinition2::get_PrefixClause),
           ask(*definition, &IQueryDefinition2::get_PostfixClause),
-          flagged && ask(*flagged, &IQueryDefinitionFlag::get_Flag)};
+          flagged && ask(*flagged, &IQueryDefinitionFlag::get_Flag),
+          timeLimitOf(&object)};
 }
 
 Ref<IQueryDefinition> definitionOf(const StoredQuery& stored, IWorkspace* workspace) {
@@ -39,6 +42,7 @@ Ref<IQueryDefinition> definitionOf(const StoredQuery& stored, IWorkspace* worksp
   check(definition->put_PrefixClause(stored.prefix));
   check(definition->put_PostfixClause(stored.postfix));
   if (const auto flagged = query<IQueryDefinitionFlag>(definition); flagged && stored.flag) check(flagged->SetFlag());
+  limitTime(definition.get(), stored.timeLimit);
   return definition;
 }
 

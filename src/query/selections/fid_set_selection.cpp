@@ -6,6 +6,7 @@
 #include "core/schema/field_lookup.h"
 #include "core/sql/sql.h"
 #include "core/tables/cursor_util.h"
+#include "framework/text/text.h"
 #include "platform/values/guid_text.h"
 #include "platform/values/variant.h"
 #include "query/selections/selection_base.h"
@@ -37,7 +38,7 @@ class GlobalIdStore final : public IdStore {
   int64_t count() override { return ask(rows(), &IFIDSet::Count); }
   void add(IdSpan) override { throwHoldsGlobalIds(); }
   void remove(IdSpan) override { throwHoldsGlobalIds(); }
-  bool followsRows() const noexcept override { return false; }  // the rows are searched for whenever they are needed
+  bool followsRows() const noexcept override { return false; }  // rows() notices deleted and restored rows itself
   void hide(IdSpan) override { throwHoldsGlobalIds(); }
   void show(IdSpan) override { throwHoldsGlobalIds(); }
   std::shared_ptr<IdStore> combined(vornSetOperation, ISelectionSetImpl&) override { throwHoldsGlobalIds(); }
@@ -75,7 +76,7 @@ class GlobalIdStore final : public IdStore {
     Variant globalIds;
     check(exported()->ToArray(&globalIds.parray));
     globalIds.vt = VT_ARRAY | VT_BSTR;
-    std::unordered_set<std::u16string_view> wanted;
+    std::unordered_set<std::u16string_view, FoldCaseHash, FoldCaseEqual> wanted;
     MultiPartStringList lists;
     for (const BSTR globalId : elementsOf<BSTR>(globalIds)) {
       wanted.insert(view(globalId));

@@ -125,7 +125,7 @@ class SelectionBase
   void followRows();
   // Makes followRows compare all ids with the table.
   void suspectAll() noexcept { areAllSuspect_ = true; }
-  // The same, but throws before a set-up.
+  // Like followRows, but throws before a set-up.
   void prepare();
   void convertToIds();
   // Copies the ids to a store from newStore.

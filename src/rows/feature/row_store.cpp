@@ -6,7 +6,7 @@
 #include <vorn/write_counts.h>
 
 #include "core/errors.h"
-#include "core/schema/field_lookup.h"
+#include "core/schema/field_in_row.h"
 #include "core/workspace/workspaces.h"
 #include "framework/cloning/cloning.h"
 #include "platform/nesting.h"
@@ -139,7 +139,15 @@ HRESULT RowStore::requireNotDeleted() noexcept {
 
 HRESULT RowStore::readAgainIfOutdated(Purpose purpose) noexcept {
   if (!record().mayBeOutdated() || record().isNew() || !record().oidSlot()) return S_OK;
-  return attempt<IRow>([&] { readAgain(purpose); });
+  return attempt<IRow>([&] {
+    RowChanges::Originals before = entry<RowChanges>().originals();
+    try {
+      readAgain(purpose);
+    } catch (...) {
+      entry<RowChanges>().restoreOriginals(std::move(before));  // so that the next call repeats all changes
+      throw;
+    }
+  });
 }
 
 void RowStore::readAgain(Purpose purpose) {
@@ -154,7 +162,6 @@ void RowStore::readAgain(Purpose purpose) {
   check(found);
   if (record.isDeleted()) check(record.ClearDeleted());
 
-  const Ref<IFields> fields = ask(*stored, &IRow::get_Fields);
   const int32_t shapeField = entry<FeatureShape>().fieldIndex();
   VARIANT_BOOL hasNewShape = VARIANT_FALSE;  // also if it was changed in place
   if (shapeField >= 0) check(entry<ShapeChanges>().get_HasShapeChanged(&hasNewShape));
@@ -166,9 +173,7 @@ void RowStore::readAgain(Purpose purpose) {
     const bool wasTakenBack = history && changes.forgetTakenBack(index, *history);
     const bool isUnsaved = changes.isUnsaved(index);
     if (!isUnsaved && index == shapeField && hasNewShape) continue;  // changed in place
-    const int32_t field = fields == record.fields()
-                              ? index
-                              : fieldIndexOf(*fields, ask(*record.peekField(index), &IField::get_Name).view());
+    const int32_t field = indexInRow(*stored, *record.fields(), index);
     if (field < 0) continue;  // it was deleted
     Variant value = valueAt(*stored, field);
     if (index == shapeField) value = shapeLike(std::move(value), slot->value);
