@@ -30,16 +30,9 @@ Connection::Connection(const std::string& settings) : connection_(PQconnectdb(se
 
 Rows Connection::run(const std::string& statement, const Parameters& parameters) {
   if (!isInTransaction()) return execute(statement, parameters);
-  control("SAVEPOINT statement");
-  try {
-    Rows rows = execute(statement, parameters);
-    control("RELEASE statement");
-    return rows;
-  } catch (const Failure&) {
-    control("ROLLBACK TO statement");
-    control("RELEASE statement");
-    throw;
-  }
+  Rows rows(nullptr);
+  changeAll([&] { rows = execute(statement, parameters); });
+  return rows;
 }
 
 Rows Connection::execute(const std::string& statement, const Parameters& parameters) {

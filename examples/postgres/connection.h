@@ -46,6 +46,20 @@ class Connection {
 
   // Runs one statement. If it fails inside a transaction, the transaction can go on.
   Rows run(const std::string& statement, const Parameters& parameters = {});
+  // Runs an action of several statements. If it throws, none of them takes effect.
+  template <class Action>
+  void changeAll(Action&& action) {
+    const bool isNested = isInTransaction();
+    control(isNested ? "SAVEPOINT change" : "BEGIN");
+    try {
+      action();
+      control(isNested ? "RELEASE change" : "COMMIT");
+    } catch (...) {
+      control(isNested ? "ROLLBACK TO change" : "ROLLBACK");
+      if (isNested) control("RELEASE change");
+      throw;
+    }
+  }
   // Runs a command that begins or ends a transaction or a savepoint.
   void control(const char* command) { execute(command, {}); }
   bool isInTransaction() const { return PQtransactionStatus(connection_.get()) == PQTRANS_INTRANS; }

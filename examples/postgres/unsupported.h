@@ -36,7 +36,9 @@ struct TableBase : ITable, IObjectClass {
   HRESULT get_Extension(IUnknown** extension) noexcept override { return answer(extension, nullptr); }
   HRESULT get_ExtensionProperties(IPropertySet** properties) noexcept override { return answer(properties, nullptr); }
   HRESULT get_ObjectClassID(int32_t* id) noexcept override { return answer(id, -1); }
-  HRESULT get_RelationshipClasses(int32_t, IEnumRelationshipClass**) noexcept override { return error::NotSupported; }
+  HRESULT get_RelationshipClasses(int32_t, IEnumRelationshipClass** classes) noexcept override {
+    return answer(classes, nullptr);
+  }
 };
 
 // Rows delete themselves with DeleteSet. Without the others, sets of shapes cannot be moved or rotated.

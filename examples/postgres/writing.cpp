@@ -1,4 +1,6 @@
 // How a table inserts, updates and deletes rows.
+#include <cmath>
+
 #include <vorn/collections.h>
 #include <vorn/geometry.h>
 
@@ -9,6 +11,8 @@ namespace postgres {
 namespace {
 
 std::string textOf(const VARIANT& value) {
+  if ((value.vt == VT_R8 && std::isnan(value.dblVal)) || (value.vt == VT_R4 && std::isnan(value.fltVal)))
+    throw Failure{error::ValueTypeMismatch, "NaN cannot be stored."};
   Variant text;
   check(VariantChangeTypeEx(&text, &value, kAnyLocale, 0, VT_BSTR));
   return utf8(view(text.bstrVal));
@@ -86,11 +90,10 @@ int64_t Table::insert(IRowBuffer& row, std::optional<int64_t> id) {
 }
 
 void Table::update(IRow& row, int64_t id) {
-  std::string list;
+  std::string list = "objectid = objectid";  // a deleted row is noticed even if no field has changed
   Parameters parameters;
   for (auto& [column, value] : assignments(row, true))
-    list += (list.empty() ? "" : ", ") + quoteName(column) + " = " + place(parameters, std::move(value));
-  if (list.empty()) return;
+    list += ", " + quoteName(column) + " = " + place(parameters, std::move(value));
   const std::string key = place(parameters, {std::to_string(id)});
   const Rows changed = connection_->run(
       "UPDATE " + quoteName(name_) + " SET " + list + " WHERE objectid = " + key + " RETURNING 1", parameters);
@@ -116,28 +119,34 @@ HRESULT Table::DeleteRow(IRow* row) noexcept {
 }
 HRESULT Table::DeleteSet(ISet* rows) noexcept {
   return attempt([&] {
-    check(rows->Reset());
-    for (Ref<IUnknown> each; fetched(rows->Next(each.out()));) remove(idOf(*query<IRow>(each)));
+    connection_->changeAll([&] {
+      check(rows->Reset());
+      for (Ref<IUnknown> each; fetched(rows->Next(each.out()));) remove(idOf(*query<IRow>(each)));
+    });
   });
 }
 
 HRESULT Table::UpdateSearchedRows(IQueryFilter* filter, IRowBuffer* buffer) noexcept {
   return attempt([&] {
-    const Ref<ICursor> rows = open(filter, true);
-    for (Ref<IRow> row; fetched(rows->NextRow(row.out()));) {
-      for (int32_t i = 0; i < static_cast<int32_t>(columns_.size()); ++i) {
-        Variant value;
-        check(buffer->get_Value(i, value.out()));
-        if (i != oidField_ && value.vt != VT_EMPTY) check(row->put_Value(i, &value));
+    connection_->changeAll([&] {
+      const Ref<ICursor> rows = open(filter, true);
+      for (Ref<IRow> row; fetched(rows->NextRow(row.out()));) {
+        for (int32_t i = 0; i < static_cast<int32_t>(columns_.size()); ++i) {
+          Variant value;
+          check(buffer->get_Value(i, value.out()));
+          if (i != oidField_ && value.vt != VT_EMPTY) check(row->put_Value(i, &value));
+        }
+        check(rows->UpdateRow(row.get()));
       }
-      check(rows->UpdateRow(row.get()));
-    }
+    });
   });
 }
 HRESULT Table::DeleteSearchedRows(IQueryFilter* filter) noexcept {
   return attempt([&] {
-    const Ref<ICursor> rows = open(filter, true);
-    for (Ref<IRow> row; fetched(rows->NextRow(row.out()));) check(rows->DeleteRow());
+    connection_->changeAll([&] {
+      const Ref<ICursor> rows = open(filter, true);
+      for (Ref<IRow> row; fetched(rows->NextRow(row.out()));) check(rows->DeleteRow());
+    });
   });
 }
 
