@@ -124,8 +124,8 @@ TEST_F(SetEditsTest, AFailureInALaterClassIsReturnedAndEndsTheSetEdit) {
 }
 
 TEST_F(SetEditsTest, AFailedCommitLeavesTheSetAndItsRowsUnchanged) {
-  const auto poles = features(u"Poles", vornGeometryPoint);
-  const Rows rows{place(poles, point(1, 1)), place(poles, point(2, 2))};
+  const auto poles = features(u"Poles", vornGeometryPoint), wells = features(u"Wells", vornGeometryPoint);
+  const Rows rows{place(poles, point(1, 1)), place(wells, point(2, 2))};
   const auto set = setOf(rows);
   const auto log = std::filesystem::file_size(folder.file() + "-wal");
   for (const Edit& edit : edits()) {
@@ -136,6 +136,9 @@ TEST_F(SetEditsTest, AFailedCommitLeavesTheSetAndItsRowsUnchanged) {
     lastError();
     EXPECT_EQ(ask(*set, &ISet::get_Count), 2) << edit.name;
     EXPECT_EQ(pointsOf(shapeOf(rows[0])), (Points{{1, 1}})) << edit.name;
+    EXPECT_EQ(pointsOf(shapeOf(rows[1])), (Points{{2, 2}})) << edit.name;
+    EXPECT_EQ(rows[1]->Store(), S_OK) << edit.name;
+    EXPECT_EQ(countAt(wells, {2, 2}), 1) << edit.name;
   }
 }
 

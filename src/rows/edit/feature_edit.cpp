@@ -1,6 +1,8 @@
 #include "rows/edit/feature_edit.h"
 
+#include <list>
 #include <optional>
+#include <utility>
 
 #include <vorn/collections.h>
 #include <vorn/geometry_editing.h>
@@ -36,9 +38,8 @@ struct SetMove {
   }
   Ref<ISpatialReference> system() const { return ask(*line, &IGeometry::get_SpatialReference); }
   HRESULT change(ITransform2D& shape) const noexcept { return shape.Move(line.get()); }
-  HRESULT write(ITable* table, ISet* rows) const noexcept {
-    const auto writer = query<ITableWrite>(table);
-    return writer ? writer->MoveSet(rows, vector) : E_FAIL;
+  HRESULT write(ITable* table, ISet* rows) const {
+    return queryOrThrow<ITableWrite>(table, E_FAIL)->MoveSet(rows, vector);
   }
   HRESULT passOn(Editor& editor, ISet* rows) const noexcept { return editor.MoveRowSet(rows, vector); }
 };
@@ -55,9 +56,8 @@ struct SetRotation {
   }
   Ref<ISpatialReference> system() const { return ask(*point, &IGeometry::get_SpatialReference); }
   HRESULT change(ITransform2D& shape) const noexcept { return shape.Rotate(point.get(), angle); }
-  HRESULT write(ITable* table, ISet* rows) const noexcept {
-    const auto writer = query<ITableWrite>(table);
-    return writer ? writer->RotateSet(rows, origin, angle) : E_FAIL;
+  HRESULT write(ITable* table, ISet* rows) const {
+    return queryOrThrow<ITableWrite>(table, E_FAIL)->RotateSet(rows, origin, angle);
   }
   HRESULT passOn(Editor& editor, ISet* rows) const noexcept { return editor.RotateRowSet(rows, origin, angle); }
 };
@@ -78,22 +78,30 @@ struct SetTransformation {
   HRESULT passOn(Editor& editor, ISet* rows) const noexcept { return editor.TransformRowSet(rows, transformation); }
 };
 
-// The row objects of a set edit as they were before, which it restores unless the edit succeeds.
+// The row objects of a set edit as they were before, which it restores unless the edit succeeds. The edits of other
+// classes that belong to it hand over their rows when they succeed, because it may still roll them back.
 class SavedRows {
  public:
   SavedRows() = default;
   SavedRows(const SavedRows&) = delete;
   ~SavedRows() {
     for (auto row = rows_.rbegin(); row != rows_.rend(); ++row) row->second.restore();
+    innermost_ = outer_;
   }
   void add(Feature& row) { rows_.emplace_back(Ref<IFeature>(&static_cast<IFeature&>(row)), SavedRow(row)); }
   void onCommitted() noexcept {
     for (auto& [row, saved] : rows_) saved.row().onComputed();
-    rows_.clear();
+    if (outer_)
+      outer_->rows_.splice(outer_->rows_.end(), rows_);
+    else
+      rows_.clear();
   }
 
  private:
-  std::vector<std::pair<Ref<IFeature>, SavedRow>> rows_;
+  static inline thread_local SavedRows* innermost_ = nullptr;
+
+  SavedRows* const outer_ = std::exchange(innermost_, this);
+  std::list<std::pair<Ref<IFeature>, SavedRow>> rows_;
 };
 
 // The set that an edit passes from class to class until it is empty. The caller's set loses its members only once the
@@ -203,11 +211,14 @@ Ref<ISet> FeatureEdit::extractRowsOfClass(ISet& rows) {
 
 HRESULT FeatureEdit::DeleteRowSet(ISet* rows) noexcept {
   if (!rows) return E_POINTER;
-  const auto table = query<ITableWrite>(record().owner());
-  if (!table) return E_FAIL;
   return attempt<IRowEdit>([&] {
+    const auto table = queryOrThrow<ITableWrite>(record().owner(), E_FAIL);
     WorkingSet working(*rows);
-    check(table->DeleteSet(extractRowsOfClass(working.rows()).get()));
+    const auto own = extractRowsOfClass(working.rows());
+    check(table->DeleteSet(own.get()));
+    check(own->Reset());
+    for (Ref<IUnknown> member; fetched(own->Next(member.out())) && member;)
+      if (const auto row = query<IRowImpl>(member)) check(row->MarkDeleted());
     working.onCommitted();
   });
 }
