@@ -122,7 +122,7 @@ TEST_F(RowSubtypesTest, ValidatesAgainstTheDomainsOfTheSubtype) {
 TEST_F(RowSubtypesTest, ValidationFailsWithoutAValidator) {
   Ref<IFields> invalid;
   EXPECT_EQ(create<IValidate>(CLSID_Row)->Validate(invalid.out()), error::ValidationNeedsSql);
-  EXPECT_EQ(messages(), Messages{"Validation not supported on non-SQL datasets."});
+  EXPECT_EQ(messages(), Messages{"Validation not supported on non-SQL datasets. [The table lacks IValidationImpl.]"});
 }
 
 }  // namespace

@@ -157,6 +157,9 @@ TEST_F(SplitInHostClass, NoValuesAreSharedWithoutTheServicesOfAFeatureClass) {
   const auto target = query<IFeature>(createRow(assets.table, {{}, line({{0, 0}, {2, 0}})}));
   EXPECT_EQ(query<IFeatureEdit2>(feature)->SplitAttributesInto(target.get()), S_FALSE);
   EXPECT_EQ(valueOf(target, Assets::kName).vt, VT_EMPTY);
+
+  ASSERT_EQ(splitBy(SplitKind::Keeping), S_OK) << lastError();
+  EXPECT_EQ(count(assets.table, where(u"Name = 'Main' AND Cost > 0")), 2) << "but a split must not lose them";
 }
 
 TEST_F(SplitInHostClass, AFailedSplitIsTakenBackWithoutAWorkspaceThatRollsBack) {

@@ -11,6 +11,7 @@
 #include "core/schema/fetched_fields.h"
 #include "core/tables/cursor_base.h"
 #include "platform/failure.h"
+#include "platform/values/variant.h"
 
 namespace vorn::storage {
 namespace {
@@ -70,15 +71,14 @@ void RowMaker::read(sqlite3_stmt* values, int64_t id, std::span<RowValueSlot> sl
     ++column;
   }
   if (shapeSlot_ < 0 || !output_) return;
-  const VARIANT& shape = slots[shapeSlot_].value;
-  if (shape.vt != VT_UNKNOWN) return;
-  IGeometry& geometry = *static_cast<IGeometry*>(shape.punkVal);
-  if (const HRESULT result = geometry.Project(output_.get()); failed(result)) {
+  const auto shape = objectIn<IGeometry>(slots[shapeSlot_].value);
+  if (!shape) return;
+  if (const HRESULT result = shape->Project(output_.get()); failed(result)) {
     const bool hasId = idColumn_ < sqlite3_column_count(values);
-    throwProjectionFailure(result, geometry, *output_,
+    throwProjectionFailure(result, *shape, *output_,
                            hasId ? std::optional<int64_t>(sqlite3_column_int64(values, idColumn_)) : std::nullopt);
   }
-  check(query<IChangeMark>(shape.punkVal)->put_IsModified(VARIANT_FALSE));  // projecting is not an edit
+  check(query<IChangeMark>(shape)->put_IsModified(VARIANT_FALSE));  // projecting is not an edit
 }
 
 Ref<IRow> RowMaker::make(sqlite3_stmt* values, int64_t id) {

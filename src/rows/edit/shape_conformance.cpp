@@ -25,7 +25,7 @@ HRESULT visitFeatureSteps(ISet* features, Visit&& visit) noexcept {
 
 }  // namespace
 
-HRESULT FeatureEditSteps::PrepareShape() noexcept { return PrepareGeometry(entry<FeatureShape>().peekShape()); }
+HRESULT FeatureEditSteps::PrepareShape() noexcept { return PrepareGeometry(entry<FeatureShape>().heldShape().get()); }
 
 HRESULT FeatureEditSteps::PrepareGeometry(IGeometry* geometry) noexcept {
   return entry<FeatureShape>().PrepareGeometry(geometry);
@@ -54,7 +54,7 @@ HRESULT FeatureEditSteps::PrepareRowSet(ISet* features) noexcept {
 }
 
 HRESULT FeatureEditSteps::get_ShapeMatchesClass(VARIANT_BOOL* matches) noexcept {
-  return SpatialReferenceMatches(entry<FeatureShape>().peekShape(), matches);
+  return SpatialReferenceMatches(entry<FeatureShape>().heldShape().get(), matches);
 }
 
 HRESULT FeatureEditSteps::RowSetMatchesClass(ISet* features, VARIANT_BOOL* match) noexcept {

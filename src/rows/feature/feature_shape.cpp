@@ -18,11 +18,11 @@ HRESULT FeatureShape::SetShapeFieldIndex(int32_t index) noexcept {
 HRESULT FeatureShape::getShape(IGeometry** shape) noexcept {
   RETURN_IF_FAILED(clearOut(shape));
   if (!slot_) return refuse<IFeature>(E_FAIL, u"The feature was read without its shape.");
-  IGeometry* held = peekShape();
+  const Ref<IGeometry> held = heldShape();
   if (!held) return S_OK;
   auto& changes = entry<ShapeChanges>();
-  RETURN_IF_FAILED(changes.cacheExtent(held));
-  if (!changes.isWatched(held)) changes.startWatching(held);
+  RETURN_IF_FAILED(changes.cacheExtent(held.get()));
+  if (!changes.isWatched(held.get())) changes.startWatching(held.get());
   return answer(shape, held);
 }
 
@@ -43,7 +43,7 @@ HRESULT FeatureShape::putShape(IGeometry* shape) noexcept {
   VARIANT_BOOL editable = VARIANT_FALSE;
   if (failed(field->get_Editable(&editable)) || !editable) return refuse<IFeature>(error::FieldNotEditable);
   if (shape) RETURN_IF_FAILED(checkShapeForField(shape));
-  if (IGeometry* replaced = peekShape()) static_cast<void>(entry<ShapeChanges>().cacheExtent(replaced));
+  if (const auto replaced = heldShape()) static_cast<void>(entry<ShapeChanges>().cacheExtent(replaced.get()));
   return SetShape(shape);
 }
 
@@ -78,7 +78,7 @@ HRESULT FeatureShape::getExtent(IEnvelope** extent) noexcept {
   RETURN_IF_FAILED(clearOut(extent));
   Ref<IEnvelope> envelope;
   RETURN_IF_FAILED(create(CLSID_Envelope, envelope));
-  if (IGeometry* held = peekShape()) RETURN_IF_FAILED(held->QueryEnvelope(envelope.get()));
+  if (const auto held = heldShape()) RETURN_IF_FAILED(held->QueryEnvelope(envelope.get()));
   *extent = envelope.detach();
   return S_OK;
 }

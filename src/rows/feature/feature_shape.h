@@ -3,6 +3,7 @@
 
 #include <vorn/geometry.h>
 
+#include "platform/values/variant.h"
 #include "rows/feature/feature_entry.h"
 
 namespace vorn {
@@ -26,10 +27,8 @@ class FeatureShape : public FeatureEntry<FeatureShape, IFeatureBufferImpl, IFeat
   HRESULT UpdateAreaAndLength(IGeometry* shape) noexcept;
 
   int32_t fieldIndex() const noexcept { return field_; }
-  // Returns the shape without a new reference, or null.
-  IGeometry* peekShape() const noexcept {
-    return slot_ && slot_->value.vt == VT_UNKNOWN ? static_cast<IGeometry*>(slot_->value.punkVal) : nullptr;
-  }
+  // Returns the shape that the row holds, or null. The table may have put it there as any of its interfaces.
+  Ref<IGeometry> heldShape() const noexcept { return slot_ ? objectIn<IGeometry>(slot_->value) : nullptr; }
   // Must be called whenever the record's slots are replaced.
   void resetSlot() noexcept { slot_ = nullptr; }
 
@@ -38,8 +37,7 @@ class FeatureShape : public FeatureEntry<FeatureShape, IFeatureBufferImpl, IFeat
   HRESULT prepareShapeMeasures(IGeometry* geometry) noexcept;
   HRESULT shapeFieldHas(HRESULT (IGeometryDef::*property)(VARIANT_BOOL*) noexcept, bool& has) noexcept;
 
-  // The record's slot for field_. It is null if the shape was not fetched, and from Setup until
-  // SetShapeFieldIndex. An object in this slot is always held by its IGeometry pointer.
+  // The record's slot for field_. It is null if the shape was not fetched, and from Setup until SetShapeFieldIndex.
   RowValueSlot* slot_ = nullptr;
   int32_t field_ = -1;
 };

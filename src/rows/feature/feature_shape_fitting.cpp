@@ -71,10 +71,10 @@ HRESULT FeatureShape::PrepareGeometry(IGeometry* geometry) noexcept {
 
 // Uses the class's transformation between the two coordinate systems, if it has one.
 HRESULT FeatureShape::Project(ISpatialReference* reference) noexcept {
-  IGeometry* geometry = peekShape();
+  const Ref<IGeometry> geometry = heldShape();
   if (!geometry) return S_OK;
   if (!reference) return E_POINTER;
-  RETURN_IF_FAILED(entry<ShapeChanges>().cacheExtent(geometry));
+  RETURN_IF_FAILED(entry<ShapeChanges>().cacheExtent(geometry.get()));
   Ref<ISpatialReference> own;
   RETURN_IF_FAILED(geometry->get_SpatialReference(own.out()));
   if (const auto dataset = query<IGeoDataset>(record().owner()); !own && dataset) {

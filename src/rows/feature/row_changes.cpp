@@ -72,10 +72,11 @@ void RowChanges::onWritten(int64_t number) {
   }
 }
 
-bool RowChanges::forgetTakenBack(int32_t index, ITableWriteHistory& history) noexcept {
+bool RowChanges::forgetTakenBack(int32_t index, ITableWriteHistory* history) noexcept {
   const auto write = std::ranges::find(writes_, index, &Write::first);
+  if (write == writes_.end() || !history) return write != writes_.end();
   VARIANT_BOOL was = VARIANT_FALSE;
-  if (write == writes_.end() || failed(history.WasTakenBack(write->second, &was)) || !was) return false;
+  if (failed(history->WasTakenBack(write->second, &was)) || !was) return false;
   writes_.erase(write);
   return true;
 }
@@ -97,7 +98,7 @@ HRESULT ShapeChanges::get_HasShapeChanged(VARIANT_BOOL* changed) noexcept {
 
 HRESULT ShapeChanges::ShapeGeometryChanged(VARIANT_BOOL* changed) noexcept {
   RETURN_IF_FAILED(answer(changed, false));
-  if (const auto mark = query<IChangeMark>(entry<FeatureShape>().peekShape()))
+  if (const auto mark = query<IChangeMark>(entry<FeatureShape>().heldShape()))
     static_cast<void>(mark->get_IsModified(changed));
   return S_OK;
 }

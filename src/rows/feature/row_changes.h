@@ -35,6 +35,8 @@ class RowChanges : public FeatureEntry<RowChanges, IRowChanges, IRowChangesImpl>
     editOriginals_.clear();
   }
   bool hasUnsaved() const noexcept { return !editOriginals_.empty(); }
+  // Whether this row object has stored changes since it was read.
+  bool hasStored() const noexcept { return !readOriginals_.empty(); }
   bool isUnsaved(int32_t index) const noexcept { return editOriginals_.contains(index); }
   // For a field with an unsaved change, whose old value was taken back.
   void replaceOriginal(int32_t index, Variant&& value) noexcept { editOriginals_.at(index) = std::move(value); }
@@ -42,8 +44,8 @@ class RowChanges : public FeatureEntry<RowChanges, IRowChanges, IRowChangesImpl>
   void revertUnsaved() noexcept;
   // Forgets the write (see ITableWriteHistory) in which this row object last stored the field, if it was taken back.
   // Returns whether it was. The values that an edit has computed don't count: one piece of a split must not be stored
-  // again without the others.
-  bool forgetTakenBack(int32_t index, ITableWriteHistory& history) noexcept;
+  // again without the others. A table without a history may have taken back any write, so none is forgotten then.
+  bool forgetTakenBack(int32_t index, ITableWriteHistory* history) noexcept;
   void onWritten(int64_t number);  // call it before mergeOriginalValues
   void onComputed() noexcept { writes_.clear(); }
   // The field has got a value that this row object has not stored.
@@ -78,7 +80,7 @@ class RowChanges : public FeatureEntry<RowChanges, IRowChanges, IRowChangesImpl>
   // The value that a field was read with, for fields that changed before the last Store. An element is
   // never overwritten.
   Values readOriginals_;
-  std::vector<Write> writes_;
+  std::vector<Write> writes_;  // with the number 0 if the table has no history
 };
 
 // Also tracks changes that a caller makes to the shape in place, which bypass RowChanges.

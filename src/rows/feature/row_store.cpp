@@ -112,18 +112,20 @@ HRESULT RowStore::WriteToTable() noexcept {
   if (const auto table = query<IClassRowWrite>(record().owner())) return table->WriteRow(row());
   // The row objects of a table in memory are its rows, so a refused change must not stay in them.
   if (record().owner()) entry<RowChanges>().revertUnsaved();
-  return refuse<IRow>(E_FAIL, u"The rows of this table cannot be stored.");
+  return refuse<IRow>(E_FAIL, u"The rows of this table cannot be stored, because it lacks IClassRowWrite.");
 }
 
 HRESULT RowStore::OnStored() noexcept {
   record().setNew(false);
   // Without memory, a later Store does not repeat this one.
-  if (const auto history = query<ITableWriteHistory>(record().owner()))
-    static_cast<void>(guard([&] { entry<RowChanges>().onWritten(ask(*history, &ITableWriteHistory::get_LastWrite)); }));
+  static_cast<void>(guard([&] {
+    const auto history = query<ITableWriteHistory>(record().owner());
+    entry<RowChanges>().onWritten(history ? ask(*history, &ITableWriteHistory::get_LastWrite) : 0);
+  }));
   entry<RowChanges>().mergeOriginalValues();
-  if (IGeometry* held = entry<FeatureShape>().peekShape()) {
-    static_cast<void>(entry<ShapeChanges>().cacheExtent(held));
-    entry<ShapeChanges>().startWatching(held);
+  if (const auto held = entry<FeatureShape>().heldShape()) {
+    static_cast<void>(entry<ShapeChanges>().cacheExtent(held.get()));
+    entry<ShapeChanges>().startWatching(held.get());
   }
   return S_OK;
 }
@@ -137,8 +139,15 @@ HRESULT RowStore::requireNotDeleted() noexcept {
   return record().isDeleted() ? refuse<IRowBuffer>(error::FeatureDeleted) : S_OK;
 }
 
+// A back end's table may take back what was stored without anybody noticing.
+bool RowStore::mustBeReadAgain() noexcept {
+  const auto& table = record().owner();
+  const bool hasWritten = record().isDeleted() || entry<RowChanges>().hasStored();
+  return record().mayBeOutdated() || (hasWritten && !query<ITableWriteHistory>(table) && query<IClassRowWrite>(table));
+}
+
 HRESULT RowStore::readAgainIfOutdated(Purpose purpose) noexcept {
-  if (!record().mayBeOutdated() || record().isNew() || !record().oidSlot()) return S_OK;
+  if (record().isNew() || !record().oidSlot() || !mustBeReadAgain()) return S_OK;
   return attempt<IRow>([&] {
     RowChanges::Originals before = entry<RowChanges>().originals();
     try {
@@ -155,7 +164,8 @@ void RowStore::readAgain(Purpose purpose) {
   auto& changes = entry<RowChanges>();
   Ref<IRow> stored;
   const HRESULT found = keepingErrorInfo([&] { return record.owner()->GetRow(record.oid(), stored.out()); });
-  if (found == error::RowNotFound || found == E_NOTIMPL) {  // the table refuses whatever comes next, or is a host's
+  // The table refuses whatever comes next, or is a host's that reads no single rows.
+  if (found == error::RowNotFound || found == E_NOTIMPL || found == error::NotSupported) {
     record.markCurrent();
     return;
   }
@@ -170,7 +180,7 @@ void RowStore::readAgain(Purpose purpose) {
   for (int32_t index = 0; index < record.fieldCount(); ++index) {
     RowValueSlot* slot = record.slotOf(index);
     if (!slot || slot == record.oidSlot()) continue;
-    const bool wasTakenBack = history && changes.forgetTakenBack(index, *history);
+    const bool wasTakenBack = changes.forgetTakenBack(index, history.get());
     const bool isUnsaved = changes.isUnsaved(index);
     if (!isUnsaved && index == shapeField && hasNewShape) continue;  // changed in place
     const int32_t field = indexInRow(*stored, *record.fields(), index);
@@ -203,7 +213,7 @@ HRESULT RowStore::DeleteRow() noexcept {
   RETURN_IF_FAILED(create(CLSID_Set, rows));
   RETURN_IF_FAILED(rows->Add(row()));
   const auto table = query<ITableWrite>(record().owner());
-  if (!table) return E_FAIL;
+  if (!table) return refuse<IRow>(E_FAIL, u"The rows of this table cannot be deleted, because it lacks ITableWrite.");
   RETURN_IF_FAILED(table->DeleteSet(rows.get()));
   return MarkDeleted();
 }

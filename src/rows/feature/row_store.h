@@ -54,6 +54,7 @@ class RowStore : public FeatureEntry<RowStore, IRowImpl> {
   HRESULT store(Notify&& notify) noexcept;
   template <class Call>
   HRESULT storeWithClassCall(Call&& call) noexcept;
+  bool mustBeReadAgain() noexcept;
   void readAgain(Purpose purpose);
   HRESULT putStatusBit(int16_t bit, VARIANT_BOOL value) noexcept;
   HRESULT getStatusBit(int16_t bit, VARIANT_BOOL* value) noexcept;

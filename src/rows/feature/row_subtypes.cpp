@@ -7,6 +7,11 @@
 #include "rows/feature/feature.h"
 
 namespace vorn {
+namespace {
+
+constexpr std::u16string_view kNoSubtypes = u"The table lacks IClassSubtypes.";
+
+}  // namespace
 
 HRESULT RowSubtypes::findSubtypeField(IClassSubtypes& subtypes, int32_t& field) noexcept {
   return guard([&] {
@@ -20,7 +25,7 @@ HRESULT RowSubtypes::findSubtypeField(IClassSubtypes& subtypes, int32_t& field) 
 HRESULT RowSubtypes::get_SubtypeCode(int32_t* code) noexcept {
   RETURN_IF_FAILED(answer(code, -1));
   const auto subtypes = query<IClassSubtypes>(record().owner());
-  if (!subtypes) return E_INVALIDARG;
+  if (!subtypes) return refuse<IRowSubtypes>(E_INVALIDARG, kNoSubtypes);
   int32_t field = -1;
   RETURN_IF_FAILED(findSubtypeField(*subtypes, field));
   if (field == -1) {
@@ -36,7 +41,7 @@ HRESULT RowSubtypes::get_SubtypeCode(int32_t* code) noexcept {
 
 HRESULT RowSubtypes::put_SubtypeCode(int32_t code) noexcept {
   const auto subtypes = query<IClassSubtypes>(record().owner());
-  if (!subtypes) return E_INVALIDARG;
+  if (!subtypes) return refuse<IRowSubtypes>(E_INVALIDARG, kNoSubtypes);
   int32_t field = -1;
   RETURN_IF_FAILED(findSubtypeField(*subtypes, field));
   BString name;

@@ -13,7 +13,8 @@ namespace vorn {
 template <class Call>
 HRESULT RowValidation::withValidator(Call&& call) noexcept {
   const auto validator = query<IValidationImpl>(record().owner());
-  return validator ? call(validator.get()) : refuse<IValidate>(error::ValidationNeedsSql);
+  return validator ? call(validator.get())
+                   : refuse<IValidate>(error::ValidationNeedsSql, u"The table lacks IValidationImpl.");
 }
 
 HRESULT RowValidation::Validate(IFields** invalidFields) noexcept {

@@ -42,7 +42,7 @@ HRESULT FeatureDraw::Draw(int32_t phase, IDisplay* display, IUnknown* symbol, VA
   if (symbol && !isSymbolInstalled) static_cast<void>(display->SetSymbol(symbol));
   if (phase != vornDPGeography && phase != vornDPAnnotation && phase != vornDPSelection) return E_NOTIMPL;
   const auto& shape = entry<FeatureShape>();
-  const Ref<IGeometry> drawn(geometry ? geometry : shape.peekShape());
+  const auto drawn = geometry ? Ref(geometry) : shape.heldShape();
   if (shape.fieldIndex() == -1 || !drawn) return S_OK;
   if (style != vornDSNormal) return E_NOTIMPL;
   vornGeometryType type{};
@@ -55,7 +55,8 @@ HRESULT FeatureDraw::putref_RedrawArea(IRedrawArea* area) noexcept {
   const auto holder = query<IRedrawAreaHolder>(record().owner());
   if (!holder) return E_FAIL;
   RETURN_IF_FAILED(holder->putref_RedrawArea(area));
-  if (IGeometry* shape = entry<FeatureShape>().peekShape(); area && shape) static_cast<void>(area->AddGeometry(shape));
+  const auto shape = entry<FeatureShape>().heldShape();
+  if (area && shape) static_cast<void>(area->AddGeometry(shape.get()));
   return S_OK;
 }
 

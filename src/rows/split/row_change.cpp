@@ -20,7 +20,7 @@ void SavedRow::restore() noexcept {
     ++saved;
   });
   row_->restoreOriginals(std::move(originals_));
-  row_->setWatched(row_->peekShape());
+  row_->setWatched(row_->heldShape().get());
   row_->setNew(wasNew_);
   if (!wasDeleted_) static_cast<void>(row_->ClearDeleted());
   // The table takes the row for stored since it was first written, so the row needs a new ObjectID.

@@ -92,8 +92,6 @@ SharedValues::SharedValues(Feature& source) : source_(static_cast<IFeature&>(sou
   if (!hasPolicies) SetErrorInfo(0, nullptr);  // the failure is handled here
   const auto featureClass = query<IFeatureClassImpl>(record.owner());
   isSupported_ = featureClass || !hasPolicies;
-  if (!isSupported_) return;
-
   const int32_t areaField = featureClass ? ask(*featureClass, &IFeatureClassImpl::get_AreaFieldIndex) : -1;
   const int32_t lengthField = featureClass ? ask(*featureClass, &IFeatureClassImpl::get_LengthFieldIndex) : -1;
   if (!record.owner() || !hasValue(record.owner()->get_Fields(fields_.out()))) fields_ = record.fields();
@@ -171,20 +169,21 @@ void SharedValues::write(IRowBuffer& row, const Item& item, std::optional<double
 HRESULT splitAttributeValues(Feature& source, IGeometry* piece, double measureBefore, IRowBuffer* target) noexcept {
   return attempt<IFeatureEditImpl>([&] {
     const SharedValues values(source);
-    IGeometry* shape = static_cast<FeatureShape&>(source).peekShape();
+    if (!values.isSupported()) return S_FALSE;
+    const Ref<IGeometry> shape = source.heldShape();
     // If the whole shape has no length or area, the source keeps everything.
     std::optional<double> share;
     if (piece) {
-      IGeometry* part = target || !shape ? piece : shape;
+      IGeometry* part = target || !shape ? piece : shape.get();
       const vornGeometryType kind = ask(*part, &IGeometry::get_GeometryType);
-      const double whole = target ? SplitMeasure(shape, kind) : measureBefore;
+      const double whole = target ? SplitMeasure(shape.get(), kind) : measureBefore;
       share = whole > 0 ? SplitMeasure(part, kind) / whole : target ? 0 : 1;
     }
     if (target)
       values.writeTo(*target, share);
     else
       values.writeToSource(share);
-    return values.isSupported() ? S_OK : S_FALSE;
+    return S_OK;
   });
 }
 

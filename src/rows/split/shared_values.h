@@ -28,7 +28,8 @@ class SharedValues {
  public:
   explicit SharedValues(Feature& source);
 
-  // False if the row's class is no feature class. Nothing is written then.
+  // False if the row's class lacks IFeatureClassImpl. The methods that only share values write nothing then, but the
+  // pieces of a split must not lose theirs.
   bool isSupported() const noexcept { return isSupported_; }
   // `share` is the fraction of the whole shape that the row stands for. Without one, a ratio policy throws E_FAIL.
   void writeTo(IRowBuffer& target, std::optional<double> share) const;
