@@ -66,7 +66,7 @@ EditSearchCursor::EditSearchCursor(SharedEdits edits, IQueryFilter* filter, bool
 }
 
 Ref<IRow> EditSearchCursor::nextStored() {
-  for (Ref<IRow> row; fetched(stored_->NextRow(row.out()));) {
+  for (Ref<IRow> row; fetched(stored_->NextRow(row.out())) && row;) {
     const bool mayHaveRecord = edits_->version() != openedAt_ && edits_->endings() == endings_;
     if (!search_.distinctFields.empty() || !(mayHaveRecord || search_.skipped.count())) return row;
     const int64_t id = ask(*row, &IRow::get_OID);

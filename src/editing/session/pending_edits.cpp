@@ -149,7 +149,7 @@ void PendingEdits::copyStoredRows(IQueryFilter* filter, const IdSet& except, ICu
   const auto stored = table_.search(filter);
   for (bool hasMore = true; hasMore;) {
     ids.clear();
-    for (Ref<IRow> row; ids.size() < kBatch && (hasMore = fetched(stored->NextRow(row.out())));) {
+    for (Ref<IRow> row; ids.size() < kBatch && (hasMore = fetched(stored->NextRow(row.out())) && row);) {
       const int64_t id = ask(*row, &IRow::get_OID);
       if (except.contains(id)) continue;
       if (ids.size() == batch.size()) batch.emplace_back(table_.fieldCount);
@@ -185,7 +185,7 @@ void PendingEdits::visitPairs(const IdSet& ids, const Visit& visit) {
     }
     const auto storedCursor = table_.update(newFilterForChange(u"*", {}, set.get()).get());
     RecycledSlotAccess slots;
-    for (Ref<IRow> row; fetched(storedCursor->NextRow(row.out()));) {
+    for (Ref<IRow> row; fetched(storedCursor->NextRow(row.out())) && row;) {
       const int64_t id = ask(*row, &IRow::get_OID);
       const auto index = indexes.find(id);
       if (index == indexes.end()) continue;

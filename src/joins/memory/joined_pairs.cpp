@@ -17,7 +17,9 @@ namespace {
 class SourceOnlyPairs final : public JoinedPairs {
  public:
   explicit SourceOnlyPairs(Ref<ICursor> sources) : sources_(std::move(sources)) {}
-  JoinedPair next() override { return {fetched(sources_->NextRow(source_.out())) ? source_.get() : nullptr}; }
+  JoinedPair next() override {
+    return {fetched(sources_->NextRow(source_.out())) && source_ ? source_.get() : nullptr};
+  }
 
  private:
   const Ref<ICursor> sources_;
@@ -30,7 +32,7 @@ class MappedPairs final : public JoinedPairs {
       : join_(join), isLeftOuter_(isLeftOuter), sources_(std::move(sources)), destinations_(join, recycling) {}
 
   JoinedPair next() override {
-    while (fetched(sources_->NextRow(source_.out()))) {
+    while (fetched(sources_->NextRow(source_.out())) && source_) {
       destination_ = destinations_.find(ask(*source_, &IRow::get_OID));
       requireCurrentFields(join_);
       if (destination_ || isLeftOuter_) return {source_.get(), destination_.get()};
@@ -75,7 +77,7 @@ class KeyedPairs final : public JoinedPairs {
 
   JoinedPair next() override {
     while (next_ == CopiedRows::kNone) {
-      if (!fetched(sources_->NextRow(source_.out()))) return {};
+      if (!fetched(sources_->NextRow(source_.out())) || !source_) return {};
       if (keyIndex_ < 0) keyIndex_ = sourceKey_.indexIn(*source_);
       check(source_->get_Value(keyIndex_, key_.out()));
       next_ = rows_->find(key_);
@@ -192,7 +194,7 @@ class BatchedPairs final : public JoinedPairs {
     const int64_t size = isSmall ? kSmallBatch : batchSize_;
     batch_.clear();
     nextOfBatch_ = 0;
-    for (Ref<IRow> row; std::ssize(batch_) <= size && fetched(sources_->NextRow(row.out()));)
+    for (Ref<IRow> row; std::ssize(batch_) <= size && fetched(sources_->NextRow(row.out())) && row;)
       batch_.push_back(std::move(row));
     wasLastBatch_ = std::ssize(batch_) <= size;
     sourceCount_ += std::ssize(batch_);
@@ -219,7 +221,7 @@ class BatchedPairs final : public JoinedPairs {
     Ref<ICursor> again = openSource_(recycling_);
     Ref<IRow> row;
     for (int64_t i = 0; i < sourceCount_; ++i)
-      if (!fetched(again->NextRow(row.out()))) return sources_;
+      if (!fetched(again->NextRow(row.out())) || !row) return sources_;
     return ask(*row, &IRow::get_OID) == lastSourceId_ ? again : sources_;
   }
   // A source that is itself joined would join all its rows again.

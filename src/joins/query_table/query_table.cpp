@@ -112,7 +112,7 @@ HRESULT QueryTable::RowCount(IQueryFilter* filter, int64_t* count) noexcept {
       return found;
     }
     const Ref<ICursor> rows = search(filter, VARIANT_TRUE);
-    for (Ref<IRow> row; fetched(rows->NextRow(row.out()));) ++found;
+    for (Ref<IRow> row; fetched(rows->NextRow(row.out())) && row;) ++found;
     return found;
   });
 }

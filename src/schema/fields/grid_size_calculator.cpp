@@ -119,7 +119,7 @@ class GridSizeCalculator final : public Implements<GridSizeCalculator, IGridSize
     constexpr int64_t kCancelCheckInterval = 1000;
     GridSizeCalc extents;
     int64_t added = 0;
-    for (Ref<IFeature> feature; fetched(cursor->NextFeature(feature.out()));) {
+    for (Ref<IFeature> feature; fetched(cursor->NextFeature(feature.out())) && feature;) {
       Ref<IEnvelope> extent;
       if (!hasValue(feature->get_Extent(extent.out())) || !extent || !extents.AddEnvelope(*extent)) continue;
       if (added++ % kCancelCheckInterval == 0 && isCancelled(tracker)) throw Failure(E_ABORT);
