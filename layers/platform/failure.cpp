@@ -49,7 +49,7 @@ void throwCalleeFailure(HRESULT result) {
 }
 
 void throwMissingInterface(HRESULT missing, std::string_view name) {
-  if (missing != E_NOINTERFACE) throw Failure(missing);
+  if (missing != E_NOINTERFACE && missing != E_FAIL) throw Failure(missing);  // the code says more than the name
   throw Failure(missing, std::u16string(name.begin(), name.end()));
 }
 

@@ -1,12 +1,17 @@
 // Tables that do less than stored ones, or do it in another way, as those of a back end may.
 #include <gmock/gmock.h>
 
+#include <vorn/data_statistics.h>
 #include <vorn/selections.h>
+#include <vorn/statistics.h>
+#include <vorn/table_sort.h>
 #include <vorn/validation.h>
+#include <vorn/write_counts.h>
 
 #include "back_ends/unindexed.h"
 #include "bulk_load/loading.h"
 #include "core/tables/row_copy.h"
+#include "core/tables/row_factory.h"
 #include "edit_sessions/sessions.h"
 #include "support/overlay.h"
 
@@ -164,6 +169,98 @@ TEST_F(BackEndTest, EditSessionsSaveEveryChangeThroughTablesThatAskIRowChanges) 
   setHeights(tableOf(session), among({2}), 30);
   EXPECT_EQ(session->StopEditing(VARIANT_TRUE), S_OK) << lastError();
   EXPECT_EQ(heightsOf(trees_), (Heights{{1, 10}, {2, 30}}));
+}
+
+// --- Rows ----------------------------------------------------------------------------------------
+
+TEST_F(BackEndTest, ATableMayPutAShapeIntoItsRowsAsAnyInterface) {
+  const auto shape = point(5, 6);
+  for (Variant value : {Variant(query<IUnknown>(shape)), Variant(query<IPoint>(shape)), Variant(query<IClone>(shape)),
+                        Variant(shape)}) {
+    const auto row = getRow(trees_, 1);
+    std::swap(SlotAccess().of(*query<IRowSetup>(row))[kShape].value, static_cast<VARIANT&>(value));
+    const auto held = ask(*query<IFeature>(row), &IFeature::get_Shape);
+    EXPECT_EQ(ask(*held, &IGeometry::get_GeometryType), vornGeometryPoint);
+    EXPECT_EQ(ask(*ask(*query<IFeature>(row), &IFeature::get_Extent), &IEnvelope::get_XMax), 5);
+    EXPECT_EQ(query<IFeature>(row)->putref_Shape(point(7, 8).get()), S_OK) << lastError();
+  }
+}
+
+TEST_F(BackEndTest, AStoreRepeatsWhatATableWithoutAHistoryMayHaveTakenBack) {
+  const Without<ITableWriteHistory> limited(trees_);
+  const auto session = query<IWorkspaceEdit>(workspace_);
+  const auto row = getRow(trees_, 1), other = getRow(trees_, 2);
+  check(session->StartEditing());
+  check(session->StartEditOperation());
+  for (const auto& each : {row, other}) {
+    setValue(each, kHeight, 50);
+    check(each->Store());
+  }
+  check(session->StopEditOperation());
+  check(session->UndoEditOperation());
+  EXPECT_EQ(row->Store(), S_OK) << lastError();
+  setValue(other, kSpecies, u"elm");
+  EXPECT_EQ(other->Store(), S_OK) << lastError();
+  check(session->StopEditing(VARIANT_TRUE));
+  EXPECT_EQ(heightsOf(trees_), (Heights{{1, 50}, {2, 2}}));
+  EXPECT_EQ(valueOf(other, kHeight).lVal, 2);
+}
+
+// --- Cursors -------------------------------------------------------------------------------------
+
+// Its searches end with S_OK and null.
+class LaxTable final : public Implements<LaxTable, Extends<WrappedTable>> {
+ public:
+  static constexpr ClassInfo about{.name = u"LaxTable"};
+  explicit LaxTable(const Ref<ITable>& table) : Implements(table, Wrapping()) {}
+  HRESULT Search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept override {
+    return produce(cursor, [&] {
+      Ref<ICursor> inner;
+      check(inner_->Search(filter, recycling, inner.out()));
+      return make<LaxCursor, ICursor>(std::move(inner));
+    });
+  }
+
+ private:
+  class LaxCursor final : public Implements<LaxCursor, ReadingCursor> {
+   public:
+    static constexpr ClassInfo about{.name = u"LaxCursor"};
+    explicit LaxCursor(Ref<ICursor> inner) : inner_(std::move(inner)), fields_(ask(*inner_, &ICursor::get_Fields)) {}
+    IFields* fields() const noexcept { return fields_.get(); }
+    Ref<IRow> nextRow() { return nullptr; }
+    HRESULT NextRow(IRow** row) noexcept override {
+      const HRESULT result = inner_->NextRow(row);
+      return result == S_FALSE ? S_OK : result;
+    }
+
+   private:
+    const Ref<ICursor> inner_;
+    const Ref<IFields> fields_;
+  };
+};
+
+TEST_F(BackEndTest, ANullRowEndsASearch) {
+  const auto lax = make<LaxTable, ITable>(trees_);
+  const auto statistics = create<IDataStatistics>(CLSID_DataStatistics);
+  check(statistics->put_Field(BString(u"Height")));
+  check(statistics->putref_Cursor(search(lax).get()));
+  Ref<IComputedStatistics> computed;
+  EXPECT_EQ(statistics->ComputeStatistics(computed.out()), S_OK) << lastError();
+  EXPECT_EQ(ask(*computed, &IComputedStatistics::get_Count), 2);
+
+  const auto sort = create<ITableSort>(CLSID_TableSort);
+  check(sort->putref_Table(lax.get()));
+  check(sort->put_Fields(BString(u"Height")));
+  EXPECT_EQ(sort->Sort(nullptr), S_OK) << lastError();
+  Ref<ICursor> sorted;
+  check(sort->get_Rows(sorted.out()));
+  EXPECT_EQ(oidOf(next(sorted)), 1);
+
+  const auto copy = newTrees(workspace_, u"Copy");
+  RowPump pump(*fieldsOf(lax), *copy, RowPump::Ids::New);
+  pump.pushAll(*search(lax));
+  pump.flush();
+  EXPECT_EQ(count(copy), 2);
 }
 
 // --- Copying -------------------------------------------------------------------------------------

@@ -11,6 +11,7 @@
 #include <vorn/joined_tables.h>
 #include <vorn/memory_relationships.h>
 #include <vorn/names.h>
+#include <vorn/record_sets.h>
 #include <vorn/selections.h>
 #include <vorn/validation.h>
 #include <vorn/workspace_connections.h>
@@ -98,10 +99,18 @@ const Claim kClaims[] = {
        setValue(row, 1, Variant(Ref<IGeometry>(place)));
        return xOf(row) > 1000;
      }},
-    {"IClassSubtypes", "Rows cannot be validated.", ofTable<IClassSubtypes>(),
+    {"IClassSubtypes", "Rows get no default values, and `CLSID_ObjectClassValidator` refuses the table.",
+     ofTable<IClassSubtypes>(),
      [](Site& site) {
-       return create<IValidationImpl>(CLSID_ObjectClassValidator)->Init(site.workspace.get(), site.trees.get(), 1) ==
-              S_OK;
+       const auto validator = create<IValidationImpl>(CLSID_ObjectClassValidator);
+       const bool isAccepted = validator->Init(site.workspace.get(), site.trees.get(), 1) == S_OK;
+       EXPECT_EQ(query<IRowSubtypes>(getRow(site.trees, 1))->InitDefaultValues() == S_OK, isAccepted);
+       return isAccepted;
+     }},
+    {"IValidationImpl", "Rows cannot be validated.", ofTable<IValidationImpl>(),
+     [](Site& site) {
+       Ref<IFields> invalid;
+       return query<IValidate>(getRow(site.trees, 1))->Validate(invalid.out()) == S_OK;
      }},
     {"IClassRowWrite", "`IRow::Store` fails.", ofTable<IClassRowWrite>(),
      [](Site& site) {
@@ -138,6 +147,18 @@ const Claim kClaims[] = {
        check(transactions->AbortTransaction());
        return ask(*all, &ISelectionSet::get_Count) == 1;
      }},
+    {"ITableWriteHistory",
+     "`IRow::Store` without new changes repeats the earlier ones of the row object, even if others have replaced them.",
+     ofTable<ITableWriteHistory>(),
+     [](Site& site) {
+       const auto row = getRow(site.trees, 1), other = getRow(site.trees, 1);
+       setValue(row, 3, 2);
+       check(row->Store());
+       setValue(other, 3, 5);
+       check(other->Store());
+       check(row->Store());
+       return valueOf(getRow(site.trees, 1), 3).lVal == 5;
+     }},
     {"IWorkspaceOpen", "The names of its tables cannot be opened.", ofWorkspace<IWorkspaceOpen>(),
      [](Site& site) {
        Ref<IUnknown> opened;
@@ -154,8 +175,9 @@ const Claim kClaims[] = {
                    S_OK);
        }
        Ref<ITable> left;
-       return query<IWorkspaceOpen>(site.workspace)->OpenTable(BString(u"Selections"), left.out()) ==
-              error::TableNotFound;
+       const HRESULT opened = query<IWorkspaceOpen>(site.workspace)->OpenTable(BString(u"Selections"), left.out());
+       lastError();
+       return opened == error::TableNotFound;
      }},
     {"IWorkspaceAtomicChanges", "An edit of several rows that fails midway keeps a part of its changes.",
      ofWorkspace<IWorkspaceAtomicChanges>(),
@@ -168,6 +190,7 @@ const Claim kClaims[] = {
        const auto vector = create<ILine>(CLSID_Line);
        check(vector->PutCoords(query<IPoint>(point(0, 0)).get(), query<IPoint>(point(100, 0)).get()));
        EXPECT_TRUE(failed(query<IFeatureEdit>(tree)->MoveRowSet(rows.get(), vector.get())));
+       EXPECT_THAT(lastError(), testing::HasSubstr("ITableWrite"));
        return xOf(getRow(site.trees, 1)) == 500000;
      }},
     {"IWorkspaceEdit", "`CLSID_EditSessionDataChanges` reports no changes.", ofWorkspace<IWorkspaceEdit>(),
@@ -177,10 +200,17 @@ const Claim kClaims[] = {
        return succeeded(query<IEditDataChangesImpl>(changes)->Init(site.workspace.get(), vornEditDataChangesSession)) &&
               succeeded(changes->get_ModifiedClasses(names.out()));
      }},
-    {"IWorkspaceProperties", "Its classes cannot have attachments.", ofWorkspace<IWorkspaceProperties>(),
+    {"IWorkspaceProperties", "Its classes cannot have attachments, and record sets cannot be saved as its tables.",
+     ofWorkspace<IWorkspaceProperties>(),
      [](Site& site) {
-       return create<IAttachmentStorageAdmin>(CLSID_AttachmentManager)->CreateAttachmentStorage(site.trees.get()) ==
-              S_OK;
+       const auto records = create<IRecordSetInit>(CLSID_RecordSet);
+       Ref<ITable> saved;
+       check(records->SetSourceTable(site.stones.get(), nullptr));
+       const bool isSaved =
+           query<IRecordSet2>(records)->SaveAsTable(site.workspace.get(), BString(u"Saved"), saved.out()) == S_OK;
+       const auto attachments = create<IAttachmentStorageAdmin>(CLSID_AttachmentManager);
+       EXPECT_EQ(attachments->CreateAttachmentStorage(site.trees.get()) == S_OK, isSaved);
+       return isSaved;
      }},
     {"IWorkspaceConnection", "A workspace name with both a path and properties cannot be opened.",
      ofWorkspace<IWorkspaceConnection>(),
@@ -200,7 +230,10 @@ TEST(OptionalInterfacesTest, EachLossIsTheOneThatThePageNames) {
       Site site;
       site.inserting = openInsert(site.stones);
       const auto hidden = isHidden ? claim.hide(site) : nullptr;
-      EXPECT_EQ(claim.works(site), !isHidden) << lastError();
+      lastError();  // discards an earlier one
+      EXPECT_EQ(claim.works(site), !isHidden);
+      const std::string text = lastError();
+      EXPECT_TRUE(text.empty() || (isHidden && text.find(claim.interface) != text.npos)) << text;
     }
   }
 }

@@ -5,6 +5,7 @@
 
 #include <vorn/spatial_reference.h>
 
+#include "core/errors.h"
 #include "core/relationships/key_search.h"
 #include "core/schema/field_lookup.h"
 #include "core/sql/sql.h"
@@ -150,8 +151,9 @@ void copyIndexes(ITable& source, ITable& target, const std::vector<CopiedField>&
     check(indexes->get_Index(i, index.out()));
     int32_t known = -1;
     if (present) check(present->FindIndex(ask(*index, &IIndex::get_Name), &known));  // such as the spatial index
-    if (const Ref<IIndex> copy = known == -1 ? indexOfCopied(*index, *fields, copied) : nullptr)
-      check(target.AddIndex(copy.get()));
+    const Ref<IIndex> copy = known == -1 ? indexOfCopied(*index, *fields, copied) : nullptr;
+    const HRESULT added = copy ? target.AddIndex(copy.get()) : S_OK;
+    if (added != error::NotSupported) check(added);  // a back end may leave indexes to its database
   }
 }
 

@@ -166,7 +166,7 @@ void NameMappings::addRelationshipClassesFrom(IUnknown* origin) {
   if (!objectClass) return;
   Ref<IEnumRelationshipClass> relationshipClasses;
   check(objectClass->get_RelationshipClasses(vornRelRoleOrigin, relationshipClasses.out()));
-  for (Ref<IRelationshipClass> each; fetched(relationshipClasses->Next(each.out()));) {
+  for (Ref<IRelationshipClass> each; relationshipClasses && fetched(relationshipClasses->Next(each.out()));) {
     const auto destination = queryOrThrow<IDataset>(ask(*each, &IRelationshipClass::get_DestinationClass));
     if (find(ask(*destination, &IDataset::get_Name).view(), ask(*destination, &IDataset::get_Type)))
       check(Add(ask(*queryOrThrow<IDataset>(each), &IDataset::get_FullName).get(), -1));

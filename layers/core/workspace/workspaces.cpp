@@ -144,7 +144,7 @@ HRESULT MerivalUtil::CanUseEditDataChanges(IWorkspace* workspace, int32_t type) 
   if (!workspace) return E_POINTER;
   if (type != vornEditDataChangesSession && type != vornEditDataChangesOperation)
     return refuse<IDataChangesEx>(E_INVALIDARG, u"There is no such type of edit data changes.");
-  return query<IWorkspaceEdit>(workspace) ? S_OK : refuse<IDataChangesEx>(error::NotSupported);
+  return query<IWorkspaceEdit>(workspace) ? S_OK : refuse<IDataChangesEx>(error::NotSupported, u"IWorkspaceEdit");
 }
 
 bool MerivalUtil::IsUtilityNetworkClass(IUnknown* table) noexcept {

@@ -193,7 +193,8 @@ HRESULT RecordSetAccess::SaveAsTable(IWorkspace* workspace, BSTR name, ITable** 
   return produce(table, [&] {
     const Guid kind = MerivalUtil::factoryClassOf(workspace);
     if (kind == CLSID_FolderWorkspaceFactory) return saveThroughConverter(recordSet(), *workspace, name);
-    if (kind != CLSID_ScratchWorkspaceFactory && !allowsObjectIds(workspace)) throw Failure(E_INVALIDARG);
+    if (kind != CLSID_ScratchWorkspaceFactory && !allowsObjectIds(workspace))
+      throw Failure(E_INVALIDARG, u"The workspace lacks property 7 of group 1 in IWorkspaceProperties.");
     return createAndFill(recordSet(), *workspace, view(name));
   });
 }

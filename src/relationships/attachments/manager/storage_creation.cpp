@@ -180,7 +180,9 @@ void requireOwnership(HRESULT userIsOwner) {
 
 std::shared_ptr<AttachmentStorage> createAttachmentStorage(ITable& owner) {
   const Ref<IWorkspace> workspace = workspaceOfClass(owner);
-  if (!supportsAttachments(*workspace)) throw Failure(error::AttachmentsNotSupported);
+  if (!supportsAttachments(*workspace))
+    throw Failure(error::AttachmentsNotSupported,
+                  u"The workspace lacks property 7 of group 1 in IWorkspaceProperties.");
   if (hasAttachmentStorage(owner)) return nullptr;
   const BString ownerName = ask(*query<IDataset>(&owner), &IDataset::get_Name);
   requireSuitableOwner(*workspace, owner, ownerName);
