@@ -293,7 +293,7 @@ IdSet DeltaTable::findIds(std::u16string_view condition, IFIDSet* among) const {
   const bool readsAll = among && ask(*among, &IFIDSet::Count) > kMostSearched;
   const std::u16string field = sqlName(ask(*table_, &ITable::get_OIDFieldName).view());
   const auto cursor = search(newFilter(field, condition, readsAll ? nullptr : among).get());
-  for (Ref<IRow> row; fetched(cursor->NextRow(row.out()));) {
+  for (Ref<IRow> row; fetched(cursor->NextRow(row.out())) && row;) {
     const int64_t id = ask(*row, &IRow::get_OID);
     VARIANT_BOOL isAmong = VARIANT_TRUE;
     if (readsAll) check(among->Find(id, &isAmong));

@@ -84,7 +84,7 @@ Ref<ICursor> EditSearchCursor::openRecorded() const {
 }
 
 Ref<IRow> EditSearchCursor::nextRecorded() {
-  for (Ref<IRow> row; edits_->endings() == endings_ && fetched(recorded_->NextRow(row.out()));)
+  for (Ref<IRow> row; edits_->endings() == endings_ && fetched(recorded_->NextRow(row.out())) && row;)
     // A row that was edited or inserted since the cursor was opened was returned already, or is not part of the search.
     if (search_.recorded.remove(ask(*row, &IRow::get_OID)) && !edits_->delta().isDeleted(*row)) return rowOf(*row);
   return nullptr;
@@ -210,7 +210,7 @@ Ref<IRow> EditUpdateCursor::nextRow() {
   requireValid();
   current_ = nullptr;
   while (records_) {
-    if (fetched(records_->NextRow(record_.out()))) {
+    if (fetched(records_->NextRow(record_.out())) && record_) {
       if (!returned_.add(ask(*record_, &IRow::get_OID))) continue;
       readAt_ = edits_->version();
       return current_ = rows_.copy(edits_->delta().recordOf(*record_).values);

@@ -175,7 +175,7 @@ void PendingEdits::visitPairs(const IdSet& ids, const Visit& visit) {
     indexes.clear();
     changed.clear();
     const auto recordCursor = delta_.search(newFilter(u"*", {}, set.get()).get());
-    for (Ref<IRow> row; fetched(recordCursor->NextRow(row.out()));) {
+    for (Ref<IRow> row; fetched(recordCursor->NextRow(row.out())) && row;) {
       const size_t index = indexes.size();
       indexes.emplace(ask(*row, &IRow::get_OID), index);
       if (index == records.size()) records.emplace_back(table_.fieldCount);
@@ -442,7 +442,7 @@ void PendingEdits::continueFrom(PendingEdits& earlier) {
 void PendingEdits::deleteStoredRows(const IdSet& ids) {
   if (!ids.count()) return;
   const auto rows = table_.update(newFilterForChange(table_.oidName.view(), {}, fidSetOf(ids).get()).get());
-  for (Ref<IRow> row; fetched(rows->NextRow(row.out()));) check(rows->DeleteRow());
+  for (Ref<IRow> row; fetched(rows->NextRow(row.out())) && row;) check(rows->DeleteRow());
 }
 
 void PendingEdits::save() {
