@@ -14,7 +14,8 @@ Ref<IRelQueryTable> joinedTable(const Ref<I>& object) {
   return joinedTable(object.get());
 }
 
-// Follows ITableWrapper to the object that holds the rows. Returns the object itself if it is no wrapper.
+// Follows joined tables to their source tables, and other wrappers to the object inside them. Returns the first object
+// that is neither.
 Ref<IUnknown> innermostObject(const Ref<IUnknown>& object);
 
 }  // namespace vorn
