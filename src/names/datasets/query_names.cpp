@@ -10,6 +10,7 @@
 #include "core/names/dataset_name.h"
 #include "core/sql/time_limit.h"
 #include "framework/cloning/cloning.h"
+#include "names/records/query_contents.h"
 
 namespace vorn {
 
@@ -91,19 +92,8 @@ class QueryNameBase : public Implements<QueryNameBase, Also<IQueryName, IQueryNa
 
   // A definition runs in the workspace that has created it, so the name needs a new one when its workspace changes.
   void moveDefinition() {
-    const auto old = query<IQueryDefinition2>(definition_);
-    const auto opener = old ? query<IWorkspaceOpen>(openWorkspace()) : nullptr;
-    if (!opener) return;
-    const auto moved = queryOrThrow<IQueryDefinition2>(ask(*opener, &IWorkspaceOpen::CreateQueryDefinition));
-    check(moved->put_SubFields(ask(*old, &IQueryDefinition::get_SubFields)));
-    check(moved->put_Tables(ask(*old, &IQueryDefinition::get_Tables)));
-    check(moved->put_WhereClause(ask(*old, &IQueryDefinition::get_WhereClause)));
-    check(moved->put_PrefixClause(ask(*old, &IQueryDefinition2::get_PrefixClause)));
-    check(moved->put_PostfixClause(ask(*old, &IQueryDefinition2::get_PostfixClause)));
-    const auto oldFlag = query<IQueryDefinitionFlag>(old), flag = query<IQueryDefinitionFlag>(moved);
-    if (oldFlag && flag && ask(*oldFlag, &IQueryDefinitionFlag::get_Flag)) check(flag->SetFlag());
-    limitTime(moved.get(), timeLimitOf(old.get()));
-    definition_ = moved;
+    const auto opener = query<IQueryDefinition2>(definition_) ? query<IWorkspaceOpen>(openWorkspace()) : nullptr;
+    if (opener) definition_ = QueryContents::of(*definition_).createIn(*opener);
   }
 
   // Returns null if there is no workspace that can create a definition. Throws if the definition refuses a text.

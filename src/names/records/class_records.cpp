@@ -1,49 +1,20 @@
 // The records of object classes and feature classes.
 #include <vorn/class_ids.h>
-#include <vorn/query_definitions.h>
-#include <vorn/workspace.h>
 
 #include "core/persistence/copies.h"
-#include "core/sql/time_limit.h"
+#include "names/records/query_contents.h"
 #include "names/records/record_values.h"
 #include "platform/or_throw.h"
 
 namespace vorn {
 namespace records {
 
-// The contents of a query definition, apart from its workspace.
-struct StoredQuery {
-  BString tables, subFields, whereClause, prefix, postfix;
-  bool flag = false;
-  int32_t timeLimit = 0;  // see IClauseTimeLimit
-};
-
 namespace {
 
-StoredQuery storedQueryOf(IUnknown& object) {
-  const auto definition = queryOrThrow<IQueryDefinition2>(&object);
-  const auto flagged = query<IQueryDefinitionFlag>(definition);
-  return {ask(*definition, &IQueryDefinition::get_Tables),
-          ask(*definition, &IQueryDefinition::get_SubFields),
-          ask(*definition, &IQueryDefinition::get_WhereClause),
-          ask(*definition, &IQueryDefinition2::get_PrefixClause),
-          ask(*definition, &IQueryDefinition2::get_PostfixClause),
-          flagged && ask(*flagged, &IQueryDefinitionFlag::get_Flag),
-          timeLimitOf(&object)};
-}
-
-Ref<IQueryDefinition> definitionOf(const StoredQuery& stored, IWorkspace* workspace) {
+Ref<IQueryDefinition> definitionOf(const QueryContents& stored, IWorkspace* workspace) {
   const auto opener = query<IWorkspaceOpen>(workspace);
   if (!opener) throw Failure(workspace ? E_NOINTERFACE : E_POINTER);
-  const auto definition = queryOrThrow<IQueryDefinition2>(ask(*opener, &IWorkspaceOpen::CreateQueryDefinition));
-  check(definition->put_Tables(stored.tables));
-  check(definition->put_SubFields(stored.subFields));
-  check(definition->put_WhereClause(stored.whereClause));
-  check(definition->put_PrefixClause(stored.prefix));
-  check(definition->put_PostfixClause(stored.postfix));
-  if (const auto flagged = query<IQueryDefinitionFlag>(definition); flagged && stored.flag) check(flagged->SetFlag());
-  limitTime(definition.get(), stored.timeLimit);
-  return definition;
+  return stored.createIn(*opener);
 }
 
 template <class I>
@@ -90,7 +61,7 @@ struct ClassValues {
   Ref<IUID> uid1, uid2;
   Ref<IPropertySet> properties;
   Ref<IFields> fields;
-  StoredQuery query;
+  QueryContents query;
   TextList listA, listB;
   Guid id{};
   Ref<IDataElement> attached;
@@ -149,7 +120,7 @@ struct ClassSetters {
     HRESULT SetPairA(int32_t number, BSTR text) noexcept override { return own().pairA.set(number, text); }
     HRESULT put_Fields(IFields* fields) noexcept override { return storeClone(own().fields, fields); }
     HRESULT TakeQueryDefinition(IUnknown* definition) noexcept override {
-      return definition ? guard([&] { own().query = storedQueryOf(*definition); }) : S_FALSE;
+      return definition ? guard([&] { own().query = QueryContents::of(*definition); }) : S_FALSE;
     }
     HRESULT AppendToTextListA(BSTR text) noexcept override { return appendText(own().listA, text); }
     HRESULT AppendToTextListB(BSTR text) noexcept override { return appendText(own().listB, text); }
