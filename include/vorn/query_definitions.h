@@ -26,7 +26,11 @@ struct IQueryDefinitionFlag : IUnknown {
 struct IWorkspaceQueryTable : IUnknown {
   static constexpr Guid iid{"94EEEE07-4A02-4DC4-8F4A-65BB9CFF3C52"};
   // Opens the query's result as a read-only table, or as a feature class if the query selects a geometry field. Fails
-  // like IQueryDefinition::Evaluate. The table keeps a copy of the texts, and runs the query again for each search.
+  // like IQueryDefinition::Evaluate. The table keeps a copy of the texts, and runs the query again for each search. A
+  // cursor returns the rows as they were when it was opened.
+  //
+  // The table keeps the fields that it had first until one of them is deleted or gets another type. It then describes
+  // the query anew, or fails like Evaluate if the query names a field that no longer exists.
   //
   // The where clause of a filter becomes part of the same SELECT, so it may name any column of the query's tables. A
   // query with DISTINCT, a postfix clause or expressions is the exception: the clause then applies to its fields.

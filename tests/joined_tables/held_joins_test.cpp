@@ -53,6 +53,19 @@ TEST_P(HeldJoinsTest, FollowTheirRenamedTables) {
   EXPECT_EQ(count(joined, where(u"Plants.Code = 'b'")), 2);
 }
 
+TEST_P(HeldJoinsTest, DescribeAReplacedFieldAnew) {
+  const auto elsewhere = openWorkspace(folder.file(), CLSID_PersonalWorkspaceFactory);
+  for (const bool staysInMemory : {false, true}) {
+    const auto joined = openJoin(relate(parks, trees), {.staysInMemory = staysInMemory});
+    for (const auto& client : {workspace, elsewhere}) {
+      replaceField(openTable(client, u"Parks"), u"Note", u"Note", 2.75);
+      EXPECT_EQ(rowsOf(search(joined)), "1,null,b,2,b,null;2,null,a,1,a,2.75;3,null,b,2,b,null");
+      replaceField(openTable(client, u"Parks"), u"Note", u"Note", u"text");
+      EXPECT_EQ(textOf(valueOf(getRow(joined, 2), 5)), "text");
+    }
+  }
+}
+
 TEST_P(HeldJoinsTest, GiveAllRowsOfEachSourceRow) {
   const auto joined = openJoin(relate(parks, trees), {.isForward = true});
   EXPECT_EQ(rowsOf(search(joined)), "1,null,a,2,null,a;2,null,b,1,null,b;2,null,b,3,null,b");

@@ -175,5 +175,23 @@ TEST_F(QueryResults, FollowTheDataButNeverChangeIt) {
   EXPECT_EQ(table->Search(nullptr, VARIANT_TRUE, cursor.out()), error::TableNotFound);
 }
 
+TEST_F(QueryResults, DescribeAReplacedFieldAnew) {
+  const auto lands = openTable(workspace, u"Lands");
+  const auto all = openQuery({u"Lands"}), some = openQuery({u"Lands", u"OID, Rank"});
+  const auto joined = openQuery({u"Lands, Towns", u"Lands.Rank, Towns.Name", u"Land = Lands.OID"});
+  replaceField(lands, u"Rank", u"Rank", 2.75);
+  EXPECT_EQ(rowsOf(search(all)), "1,North,2.75;2,South,null");
+  EXPECT_EQ(rowsOf(search(some)), "1,2.75;2,null");
+  EXPECT_EQ(valueOf(getRow(some, 1), 1).vt, VT_R8);
+  EXPECT_EQ(rowsOf(search(joined, where(u"Towns.Name = 'Elm'"))), "2.75,Elm");
+
+  replaceField(lands, u"Rank", u"Place", 5);
+  EXPECT_EQ(rowsOf(search(all)), "1,North,5;2,South,null");
+  Ref<IFields> fields;
+  EXPECT_EQ(some->get_Fields(fields.out()), error::ColumnNotFound);
+  replaceField(lands, u"Place", u"Rank", u"first");
+  EXPECT_EQ(rowsOf(search(some)), "1,first;2,null");
+}
+
 }  // namespace
 }  // namespace vorn::stored

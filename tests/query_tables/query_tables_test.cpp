@@ -409,6 +409,19 @@ TEST_F(QueryTables, DescribeThemselvesAsReadOnly) {
   EXPECT_EQ(lands->AddField(nullptr), E_POINTER);
 }
 
+TEST_F(QueryTables, DescribeAReplacedFieldAnew) {
+  const auto towns = stored::openTable(workspace, u"Towns");
+  for (const bool isNumbered : {false, true}) {
+    replaceField(towns, u"Land", u"Land", 7);
+    const auto table = isNumbered ? openTable({u"Towns", u"Name, Land"}, u"Name") : openTable({u"Towns", u"OID, Land"});
+    const int64_t id = isNumbered ? 0 : 1;
+    replaceField(towns, u"Land", u"Land", 2.75);
+    EXPECT_EQ(textOf(valueOf(getRow(table, id), indexOf(table, u"Land"))), "2.75");
+    replaceField(towns, u"Name", u"Name", u"Ash");  // the key
+    EXPECT_EQ(textOf(valueOf(getRow(table, id), indexOf(table, u"Land"))), "2.75");
+  }
+}
+
 TEST_F(QueryTables, RowsPresentTheFieldsOfTheTable) {
   const auto table = openTable({u"Towns", u"Name,Shape"}, u"Name");
   const auto row = getRow(table, 1);

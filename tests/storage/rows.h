@@ -110,6 +110,17 @@ inline Ref<IRow> getRow(const Ref<ITable>& table, int64_t oid) {
   EXPECT_EQ(table->GetRow(oid, row.out()), S_OK) << lastError();
   return row;
 }
+// Deletes a field, adds another one that can hold the value, and stores the value in row 1.
+inline void replaceField(const Ref<ITable>& table, const char16_t* old, const char16_t* added, const Variant& value) {
+  check(table->DeleteField(fieldOf(table, old).get()));
+  const vornFieldType type = value.vt == VT_BSTR ? vornFieldTypeString
+                             : value.vt == VT_R8 ? vornFieldTypeDouble
+                                                 : vornFieldTypeInteger;
+  check(table->AddField(newField(added, type, type == vornFieldTypeString ? 20 : 0).get()));
+  const auto row = getRow(table, 1);
+  setValue(row, indexOf(table, added), value);
+  check(row->Store());
+}
 // Returns a row with its ids and values set, but does not store it.
 inline Ref<IRow> createRow(const Ref<ITable>& table, const std::vector<Variant>& values = {}) {
   Ref<IRow> row;

@@ -14,7 +14,11 @@ struct IFieldsImpl : IUnknown {
   virtual HRESULT FixFields() noexcept = 0;
 };
 
-// Calls FixFields and returns the collection. Throws on a failure.
+// Both functions throw on a failure.
+
+// Calls FixFields and returns the collection.
 Ref<IFields> withFixedList(Ref<IFields> fields);
+// Whether the fields of `earlier` still have their positions, names and types in `now`, which may have further ones.
+bool areKept(IFields& earlier, IFields& now);
 
 }  // namespace vorn

@@ -10,7 +10,6 @@
 #include "framework/text/utf8.h"
 #include "storage/datasets/dataset_rows.h"
 #include "storage/queries/query_result.h"
-#include "storage/schema/fields.h"
 
 namespace vorn::storage {
 
@@ -72,14 +71,7 @@ Ref<ITable> openQueryClass(Workspace& workspace, std::u16string_view name, ISqlQ
   if (isNameTaken(workspace.connection(), name)) throw Failure(error::FeatureClassExists, std::u16string(name));
   QueryText text = queryTextOf(ask(description, &ISqlQueryDescription::get_Query).view());
   text.timeLimit = timeLimitOf(&description);
-  QuerySchema schema = describeQuery(workspace.connection(), workspace.domains(), text);
-  const vornGeometryType type = ask(description, &ISqlQueryDescription::get_ShapeType);
-  if (schema.shape >= 0 && schema.geometryType == vornGeometryAny && type != vornGeometryNull) {
-    requireShapeType(type);
-    assumeShapes(schema, type, schema.reference);
-    schema.fieldObjects = makeFields(schema, workspace.domains());
-  }
-  return make<QueryResult, ITable>(workspace, name, text, std::move(schema), &description);
+  return make<QueryResult, ITable>(workspace, name, text, &description);
 }
 
 std::u16string validQueryClassName(Workspace& workspace, std::u16string_view name) {

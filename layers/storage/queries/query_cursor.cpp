@@ -5,17 +5,18 @@
 
 namespace vorn::storage {
 
-QueryCursor::QueryCursor(QueryResult& result, TableQuery query, bool recycling)
+QueryCursor::QueryCursor(QueryResult& result, std::shared_ptr<const QuerySchema> schema, TableQuery query,
+                         bool recycling)
     : Reader(result.connection()),
       result_(&result),
+      schema_(std::move(schema)),
       query_(std::move(query)),
       isRecycling_(recycling),
-      rows_(result, result.schema(), query_.fields(), query_.output(), query_.outputTimeOffset()),
+      rows_(result, schema_, query_.fields(), query_.output(), query_.outputTimeOffset()),
       statement_(connection().prepareForeign(query_.select())) {
-  const QuerySchema& schema = *result.schema();
-  offerFeatures(schema.shape >= 0);
+  offerFeatures(schema_->shape >= 0);
   for (int column = 0; column < std::ssize(query_.fields()); ++column)
-    if (std::ranges::count(schema.inferred, query_.fields()[column])) inferredColumns_.push_back(column);
+    if (std::ranges::count(schema_->inferred, query_.fields()[column])) inferredColumns_.push_back(column);
   query_.bind(statement_);
   setReading(true);
   if (statement_.step())
@@ -35,8 +36,7 @@ Ref<IRow> QueryCursor::nextRow() {
       stop(S_OK);
       return nullptr;
     }
-    for (const int column : inferredColumns_)
-      result_->schema()->requireInferredType(query_.fields()[column], values, column);
+    for (const int column : inferredColumns_) schema_->requireInferredType(query_.fields()[column], values, column);
     return isRecycling_ ? rows_.refill(values) : rows_.make(values);
   } catch (const Failure& failure) {
     stop(failure.result);

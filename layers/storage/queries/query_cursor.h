@@ -18,14 +18,16 @@ class QueryCursor final : public Implements<QueryCursor, ReadingCursor, When<Fea
  public:
   static constexpr ClassInfo about{.name = u"QueryCursor"};
 
-  QueryCursor(QueryResult& result, TableQuery query, bool recycling);
+  QueryCursor(QueryResult& result, std::shared_ptr<const QuerySchema> schema, TableQuery query, bool recycling);
   ~QueryCursor() override;
 
   IFields* fields() const noexcept { return rows_.fields().get(); }
   Ref<IRow> nextRow();
 
   // Accepts both Column and Table.Column, whichever way the field is named.
-  HRESULT FindField(BSTR name, int32_t* index) noexcept override { return result_->FindField(name, index); }
+  HRESULT FindField(BSTR name, int32_t* index) noexcept override {
+    return produce<ICursor>(index, [&] { return schema_->resolve(view(name)); });
+  }
 
  private:
   enum class State : uint8_t {
@@ -41,6 +43,7 @@ class QueryCursor final : public Implements<QueryCursor, ReadingCursor, When<Fea
   void copyRemainder();
 
   const Ref<QueryResult> result_;
+  const std::shared_ptr<const QuerySchema> schema_;
   const TableQuery query_;
   const bool isRecycling_;
   RowMaker rows_;

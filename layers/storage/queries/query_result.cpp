@@ -12,6 +12,7 @@
 #include "framework/text/text.h"
 #include "storage/queries/query_cursor.h"
 #include "storage/queries/query_definition.h"
+#include "storage/schema/fields.h"
 #include "storage/table/table_fields.h"
 
 namespace vorn::storage {
@@ -44,28 +45,54 @@ class QueryContainer final : public Implements<QueryContainer, IClassContainer> 
 
 }  // namespace
 
-QueryResult::QueryResult(Workspace& workspace, std::u16string_view name, const QueryText& text)
-    : QueryResult(workspace, name, text, describeQuery(workspace.connection(), workspace.domains(), text), nullptr) {}
-
-QueryResult::QueryResult(Workspace& workspace, std::u16string_view name, const QueryText& text, QuerySchema schema,
+QueryResult::QueryResult(Workspace& workspace, std::u16string_view name, const QueryText& text,
                          ISqlQueryDescription* description)
     : workspace_(&workspace),
       name_(name),
       alias_(name),
       text_(text),
-      schema_(std::make_shared<const QuerySchema>(std::move(schema))),
-      description_(description) {}
+      description_(description),
+      schemaMark_(workspace.connection().schemaMark()),
+      schema_(std::make_shared<const QuerySchema>(describe(nullptr))) {}
+
+QuerySchema QueryResult::describe(const QuerySchema* earlier) const {
+  QuerySchema schema = describeQuery(connection(), workspace_->domains(), text_, earlier);
+  if (!description_ || schema.shape < 0 || schema.geometryType != vornGeometryAny) return schema;
+  const vornGeometryType type = ask(*description_, &ISqlQueryDescription::get_ShapeType);
+  if (type == vornGeometryNull) return schema;
+  requireShapeType(type);
+  assumeShapes(schema, type, schema.reference);
+  schema.fieldObjects = makeFields(schema, workspace_->domains());
+  return schema;
+}
+
+const std::shared_ptr<const QuerySchema>& QueryResult::currentSchema() {
+  if (const auto mark = connection().schemaMark(); mark != schemaMark_) {
+    if (QuerySchema latest = describe(schema_.get()); !schema_->isCurrent(latest)) {
+      schema_ = std::make_shared<const QuerySchema>(std::move(latest));
+      lookup_ = nullptr;
+    }
+    schemaMark_ = mark;
+  }
+  return schema_;
+}
 
 Ref<ICursor> QueryResult::search(IQueryFilter* filter, bool recycling) {
-  return make<QueryCursor, ICursor>(*this, TableQuery(*schema_, filter), recycling);
+  return connection().withCurrentSchema([&] {
+    const auto schema = currentSchema();
+    return make<QueryCursor, ICursor>(*this, schema, TableQuery(*schema, filter), recycling);
+  });
 }
 
 Ref<ICursor> QueryResult::rowsById(std::vector<int64_t> ids, bool recycling) {
-  return make<QueryCursor, ICursor>(*this, TableQuery(*schema_, std::move(ids)), recycling);
+  return connection().withCurrentSchema([&] {
+    const auto schema = currentSchema();
+    return make<QueryCursor, ICursor>(*this, schema, TableQuery(*schema, ids), recycling);
+  });
 }
 
 HRESULT QueryResult::FindField(BSTR name, int32_t* index) noexcept {
-  return produce<IClass>(index, [&] { return schema_->resolve(view(name)); });
+  return produce<IClass>(index, [&] { return currentSchema()->resolve(view(name)); });
 }
 
 HRESULT QueryResult::get_Indexes(IIndexes** indexes) noexcept {
@@ -92,7 +119,8 @@ HRESULT QueryResult::FindRow(int32_t fieldCount, const int32_t* fields, const VA
   if (fieldCount <= 0 || !fields || !values) return refuse<IRowKeyLookup>(row, E_INVALIDARG);
   return produce<IRowKeyLookup>(row, [&] {
     const std::span key(fields, fieldCount);
-    if (!lookup_ || !lookup_->isFor(key)) lookup_ = std::make_unique<KeyLookup>(connection(), *this, schema_, key);
+    const auto schema = currentSchema();
+    if (!lookup_ || !lookup_->isFor(key)) lookup_ = std::make_unique<KeyLookup>(connection(), *this, schema, key);
     Ref<IRow> found = lookup_->find(values);
     if (!found) throw Failure(error::RowNotFound, name_);
     return found;
@@ -105,10 +133,13 @@ HRESULT QueryResult::GetRows(VARIANT oids, VARIANT_BOOL recycling, ICursor** cur
 
 HRESULT QueryResult::RowCount(IQueryFilter* filter, int64_t* count) noexcept {
   return produce<ITable>(count, [&] {
-    const TableQuery rows(*schema_, filter);
-    Statement counting = connection().prepareForeign(rows.count());
-    rows.bind(counting);
-    return counting.number();
+    return connection().withCurrentSchema([&] {
+      const auto schema = currentSchema();
+      const TableQuery rows(*schema, filter);
+      Statement counting = connection().prepareForeign(rows.count());
+      rows.bind(counting);
+      return counting.number();
+    });
   });
 }
 

@@ -19,7 +19,8 @@
 
 namespace vorn::storage {
 
-// Its fields are fixed when it is opened. Each search runs the query again.
+// Each search runs the query again. The fields are those from when it was opened, until one of them is deleted or gets
+// another type.
 class QueryResult final
     : public Implements<QueryResult, Also<IClass, ITable>, ReadOnlyTable<>, Also<IObjectClass, IFeatureClass>,
                         When<FeatureClassOfTable>, DatasetDefaults<>, When<IGeoDataset>, When<IFeatureClassImpl>,
@@ -27,23 +28,25 @@ class QueryResult final
  public:
   static constexpr ClassInfo about{.name = u"QueryResult"};
 
-  // Throws if the query is invalid; see describeQuery.
-  QueryResult(Workspace& workspace, std::u16string_view name, const QueryText& text);
-  // The result of a described query. The description identifies it in its full name.
-  QueryResult(Workspace& workspace, std::u16string_view name, const QueryText& text, QuerySchema schema,
-              ISqlQueryDescription* description);
+  // Throws if the query is invalid; see describeQuery. The description, which may be null, identifies a query class in
+  // its full name, and says which type a column of any shapes has.
+  QueryResult(Workspace& workspace, std::u16string_view name, const QueryText& text,
+              ISqlQueryDescription* description = nullptr);
 
   bool offers(const IFeatureClass*) const noexcept { return hasShape(); }
   bool offers(const IGeoDataset*) const noexcept { return hasShape(); }
   bool offers(const IFeatureClassImpl*) const noexcept { return hasShape(); }
 
   Connection& connection() const noexcept { return workspace_->connection(); }
-  const std::shared_ptr<const QuerySchema>& schema() const noexcept { return schema_; }
+  // Throws if the query has become invalid.
+  const std::shared_ptr<const QuerySchema>& currentSchema();
   Ref<ICursor> search(IQueryFilter* filter, bool recycling);
 
   // IClass and ITable
   HRESULT FindField(BSTR name, int32_t* index) noexcept override;
-  HRESULT get_Fields(IFields** fields) noexcept override { return answer(fields, schema_->fieldObjects); }
+  HRESULT get_Fields(IFields** fields) noexcept override {
+    return produce<IClass>(fields, [&] { return currentSchema()->fieldObjects; });
+  }
   HRESULT get_Indexes(IIndexes** indexes) noexcept override;
   HRESULT get_HasOID(VARIANT_BOOL* has) noexcept override { return answer(has, schema_->key >= 0); }
   HRESULT get_OIDFieldName(BSTR* name) noexcept override { return answer(name, fieldName(schema_->key)); }
@@ -97,15 +100,17 @@ class QueryResult final
   std::u16string_view fieldName(int field) const noexcept {
     return field < 0 ? std::u16string_view() : schema_->fields[field].name;
   }
+  QuerySchema describe(const QuerySchema* earlier) const;
   Ref<ICursor> rowsById(std::vector<int64_t> ids, bool recycling);
 
   const Ref<Workspace> workspace_;
   const std::u16string name_;
   std::u16string alias_;
   const QueryText text_;
-  const std::shared_ptr<const QuerySchema> schema_;
   const Ref<ISqlQueryDescription> description_;  // null unless this is a query class
-  std::unique_ptr<KeyLookup> lookup_;            // made on first use, for the fields that were asked for last
+  Connection::SchemaMark schemaMark_;            // at which schema_ was last compared
+  std::shared_ptr<const QuerySchema> schema_;
+  std::unique_ptr<KeyLookup> lookup_;  // made on first use, for the fields that were asked for last
 };
 
 Ref<ITable> openQueryTable(Workspace& workspace, std::u16string_view name, IQueryDefinition& definition);

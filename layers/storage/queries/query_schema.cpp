@@ -44,7 +44,8 @@ vornFieldType widened(vornFieldType type, sqlite3_stmt* row, int column) {
 
 class QueryDescriber {
  public:
-  QueryDescriber(Connection& connection, const QueryText& text) : connection_(connection), clauses_(text) {
+  QueryDescriber(Connection& connection, const QueryText& text, const QuerySchema* earlier)
+      : connection_(connection), clauses_(text), earlier_(earlier) {
     schema_.timeLimit = text.timeLimit;
   }
 
@@ -195,15 +196,23 @@ class QueryDescriber {
 
   // SQLite has no types for expressions, only for values. A column without any value becomes a string field.
   void inferTypes(Statement& rows) {
-    if (schema_.inferred.empty()) return;
+    std::vector<int> unknown;
+    for (const int column : schema_.inferred) {
+      const int same = earlier_ ? earlier_->find(schema_.fields[column].name) : -1;
+      if (same >= 0 && std::ranges::count(earlier_->inferred, same))
+        schema_.fields[column].type = earlier_->fields[same].type;
+      else
+        unknown.push_back(column);
+    }
+    if (unknown.empty()) return;
     std::vector<bool> hasValue(items_.size());
     while (rows.step())
-      for (const int column : schema_.inferred) {
+      for (const int column : unknown) {
         if (rows.isNull(column)) continue;
         hasValue[column] = true;
         schema_.fields[column].type = widened(schema_.fields[column].type, rows.get(), column);
       }
-    for (const int column : schema_.inferred)
+    for (const int column : unknown)
       if (!hasValue[column]) schema_.fields[column].type = vornFieldTypeString;
   }
 
@@ -224,6 +233,7 @@ class QueryDescriber {
 
   Connection& connection_;
   const QueryClauses clauses_;
+  const QuerySchema* const earlier_;
   std::vector<QueryItem> items_;  // one for each field
   bool isSubquery_ = false;
   std::map<std::string, TableSchema> tables_;
@@ -254,9 +264,16 @@ int QuerySchema::resolve(std::u16string_view field) const {
   return found;
 }
 
-QuerySchema describeQuery(Connection& connection, Domains& domains, const QueryText& text) {
+bool QuerySchema::isCurrent(const QuerySchema& latest) const {
+  return shapeClassId == latest.shapeClassId && std::ranges::all_of(fields, [&](const FieldSchema& field) {
+           const int same = latest.find(field.name);
+           return same >= 0 && latest.fields[same].type == field.type;
+         });
+}
+
+QuerySchema describeQuery(Connection& connection, Domains& domains, const QueryText& text, const QuerySchema* earlier) {
   const Statement snapshot = connection.readSnapshot();
-  QuerySchema schema = QueryDescriber(connection, text).describe();
+  QuerySchema schema = QueryDescriber(connection, text, earlier).describe();
   schema.fieldObjects = makeFields(schema, domains);
   return schema;
 }

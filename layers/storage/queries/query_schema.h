@@ -24,6 +24,8 @@ struct QuerySchema : TableSchema {
   int resolve(std::u16string_view field) const;
   // Throws ValueTypeMismatch unless the value in the column fits this field, which is one of `inferred`.
   void requireInferredType(int field, sqlite3_stmt* row, int column) const;
+  // Whether this description still holds, if the query is now described by `latest`. Additional fields are ignored.
+  bool isCurrent(const QuerySchema& latest) const;
 
   struct Origin {
     std::u16string qualifier;
@@ -40,7 +42,9 @@ struct QuerySchema : TableSchema {
   std::string shapeRowId;
 };
 
-// Throws TableNotFound, ColumnNotFound, InvalidSql or SqlWithComments.
-QuerySchema describeQuery(Connection& connection, Domains& domains, const QueryText& text);
+// Throws TableNotFound, ColumnNotFound, InvalidSql or SqlWithComments. Inferring the types of expressions takes a pass
+// over the result, so those of an `earlier` description, which may be null, are kept.
+QuerySchema describeQuery(Connection& connection, Domains& domains, const QueryText& text,
+                          const QuerySchema* earlier = nullptr);
 
 }  // namespace vorn::storage

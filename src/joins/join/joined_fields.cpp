@@ -5,7 +5,6 @@
 #include "core/schema/field_lookup.h"
 #include "core/schema/shared_fields.h"
 #include "framework/cloning/cloning.h"
-#include "framework/text/text.h"
 #include "joins/join/field_names.h"
 #include "platform/or_throw.h"
 
@@ -75,17 +74,8 @@ std::shared_ptr<const JoinedFields> buildJoinedFields(ITable& source, ITable& de
 }
 
 bool areUsable(const JoinedFields& joined, ITable& source, ITable& destination) {
-  const auto isUsable = [](IFields& known, ITable& table) {
-    const Ref<IFields> fields = ask(table, &ITable::get_Fields);
-    const int32_t count = ask(known, &IFields::get_FieldCount);
-    if (fields == &known) return true;
-    if (ask(*fields, &IFields::get_FieldCount) < count) return false;
-    const auto nameAt = [](IFields& all, int32_t index) { return ask(*fieldAt(all, index), &IField::get_Name); };
-    for (int32_t i = 0; i < count; ++i)
-      if (!FoldCaseEqual()(nameAt(known, i).view(), nameAt(*fields, i).view())) return false;
-    return true;
-  };
-  return isUsable(*joined.ofSource, source) && isUsable(*joined.ofDestination, destination);
+  return areKept(*joined.ofSource, *ask(source, &ITable::get_Fields)) &&
+         areKept(*joined.ofDestination, *ask(destination, &ITable::get_Fields));
 }
 
 bool areCurrent(const JoinedFields& joined, ITable& source, ITable& destination) {

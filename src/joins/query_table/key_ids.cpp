@@ -34,6 +34,12 @@ std::optional<KeyIds> KeyIds::numbered(ITable& query, std::vector<KeyField> key)
   return ids;
 }
 
+void KeyIds::updateKey() {
+  std::vector<KeyField> key;
+  for (const KeyField& field : key_) key.emplace_back(field.table(), field.name());
+  key_ = std::move(key);
+}
+
 std::u16string KeyIds::textOf(IRowBuffer& row, std::vector<Variant>& values) const {
   values.clear();
   std::u16string text;

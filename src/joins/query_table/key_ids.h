@@ -23,6 +23,8 @@ class KeyIds {
 
   bool areNumbers() const noexcept { return areNumbers_; }
   const std::vector<KeyField>& key() const noexcept { return key_; }
+  // Call this after the query's fields have changed.
+  void updateKey();
   // Returns the number of the row's key, or -1 if it has none: the key is null, or was added later.
   int64_t numberOf(IRowBuffer& row) const;
   // Whether a row can have this id.

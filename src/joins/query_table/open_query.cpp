@@ -11,6 +11,7 @@
 #include "core/names/dataset_name.h"
 #include "core/schema/field_lookup.h"
 #include "core/schema/shape_measures.h"
+#include "core/schema/shared_fields.h"
 #include "core/sql/sql.h"
 #include "core/tables/row_pump.h"
 #include "framework/cloning/cloning.h"
@@ -156,6 +157,7 @@ void setFields(OpenQuery& open, bool hasNewIds) {
   }
   for (int32_t i = 0; i < count; ++i) check(fields->AddField(fieldFor(*fieldAt(*given, i), !hasNewIds).get()));
   open.fields = fields;
+  open.fieldsOfResult = given;
 }
 
 void requireOneShape(ITable& result) {
@@ -308,7 +310,15 @@ OpenQuery openQuery(std::u16string_view name, IQueryName2& queryName) {
     setFields(open, open.hasNumbers());
     updateName(open, open.hasNumbers() ? listOf(key) : open.oidField);
   }
+  withFixedList(open.fields);
   return open;
+}
+
+void updateFields(OpenQuery& open) {
+  if (open.isCopy || ask(*open.result, &ITable::get_Fields) == open.fieldsOfResult) return;
+  if (open.ids) open.ids->updateKey();
+  setFields(open, open.hasNumbers());
+  withFixedList(open.fields);
 }
 
 }  // namespace vorn

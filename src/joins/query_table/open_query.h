@@ -17,6 +17,7 @@ struct OpenQuery {
   Ref<IWorkspace> workspace;
   Ref<ITable> result;  // reads the query's rows, or their copy
   Ref<IFields> fields;
+  Ref<IFields> fieldsOfResult;  // from which `fields` was made
   // The rows have ObjectIDs if there is an ObjectID field. They are those of the result, unless `ids` is set.
   std::u16string oidField;
   std::optional<KeyIds> ids;
@@ -34,5 +35,9 @@ struct OpenQuery {
 // - If they are not unique, or if the name has no key and asks for a local copy, a scratch table receives a copy of the
 //   rows and gives them ObjectIDs. If it cannot be created, they have none.
 OpenQuery openQuery(std::u16string_view name, IQueryName2& queryName);
+
+// Describes the fields anew if the result has replaced its own, because a field has got another type. Throws if the
+// query has become invalid.
+void updateFields(OpenQuery& open);
 
 }  // namespace vorn

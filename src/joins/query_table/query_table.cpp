@@ -5,7 +5,6 @@
 
 #include "core/errors.h"
 #include "core/relationships/relationship_ends.h"
-#include "core/schema/shared_fields.h"
 #include "core/tables/cursor_util.h"
 #include "core/tables/rows_in_order.h"
 #include "core/tables/searches.h"
@@ -21,9 +20,7 @@ HRESULT QueryTable::Init(BSTR name, IQueryName2* queryName, IQueryTableFactory* 
   if (!queryName || !factory) return E_POINTER;
   return attempt<ITable>([&] {
     if (open_.result) throw Failure(E_UNEXPECTED, u"The query table is already open.");
-    OpenQuery open = openQuery(view(name), *queryName);
-    withFixedList(open.fields);
-    open_ = std::move(open);
+    open_ = openQuery(view(name), *queryName);
     hasShape_ = query<IFeatureClass>(open_.result) != nullptr;
     factory_ = factory;
   });
@@ -37,19 +34,30 @@ void QueryTable::FinalRelease() noexcept {
   });
 }
 
-void QueryTable::requireReady() const {
+void QueryTable::requireReady() {
   if (!open_.result) throw Failure(error::QueryNotReady);
+  updateFields(open_);
 }
 
-void QueryTable::requireIds() const {
+void QueryTable::requireIds() {
   requireReady();
   if (!hasIds()) throw Failure(E_FAIL, u"The rows of the query have no ObjectIDs.");
 }
 
 // --- The schema ------------------------------------------------------------------------------------------
 
+HRESULT QueryTable::get_Fields(IFields** fields) noexcept {
+  if (!open_.result) return clearOut(fields);
+  return produce<IClass>(fields, [&] {
+    requireReady();
+    return open_.fields;
+  });
+}
+
 HRESULT QueryTable::FindField(BSTR name, int32_t* index) noexcept {
-  return open_.fields ? open_.fields->FindField(name, index) : refuse<IClass>(index, error::QueryNotReady);
+  Ref<IFields> fields;
+  RETURN_IF_FAILED(get_Fields(fields.out()));
+  return fields ? fields->FindField(name, index) : refuse<IClass>(index, error::QueryNotReady);
 }
 
 HRESULT QueryTable::get_CLSID(IUID** clsid) noexcept {

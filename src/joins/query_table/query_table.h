@@ -58,7 +58,7 @@ class QueryTable final
 
   // IClass and ITable
   HRESULT FindField(BSTR name, int32_t* index) noexcept override;
-  HRESULT get_Fields(IFields** fields) noexcept override { return answer(fields, open_.fields); }
+  HRESULT get_Fields(IFields** fields) noexcept override;
   HRESULT get_Indexes(IIndexes** indexes) noexcept override { return clearOut(indexes); }
   HRESULT get_HasOID(VARIANT_BOOL* has) noexcept override { return answer(has, hasIds()); }
   HRESULT get_OIDFieldName(BSTR* name) noexcept override { return answer(name, open_.oidField); }
@@ -122,8 +122,8 @@ class QueryTable final
 
  private:
   bool hasIds() const noexcept { return !open_.oidField.empty(); }
-  void requireReady() const;
-  void requireIds() const;
+  void requireReady();  // also updates the fields
+  void requireIds();
   Ref<ICursor> search(IQueryFilter* filter, VARIANT_BOOL recycling);
   HRESULT findOwnField(HRESULT (IFeatureClassImpl::*getter)(int32_t*) noexcept, int32_t* index) noexcept;
 

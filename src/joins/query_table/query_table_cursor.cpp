@@ -6,6 +6,7 @@ QueryTableCursor::QueryTableCursor(ITable& table, const OpenQuery& open, Ref<ICu
                                    std::unique_ptr<IdTest> test, VARIANT_BOOL recycling)
     : table_(&table),
       open_(open),
+      fields_(open.fields),
       rows_(std::move(rows)),
       test_(std::move(test)),
       recycled_(recycling ? newRow() : nullptr) {
@@ -14,7 +15,7 @@ QueryTableCursor::QueryTableCursor(ITable& table, const OpenQuery& open, Ref<ICu
 
 Ref<QueryTableRow> QueryTableCursor::newRow() const {
   auto row = Ref<QueryTableRow>::adopt(new QueryTableRow);
-  check(row->Init(open_.fields.get(), table_.get(), flag(open_.hasNumbers())));
+  check(row->Init(fields_.get(), table_.get(), flag(open_.hasNumbers())));
   return row;
 }
 

@@ -18,7 +18,7 @@ class QueryTableCursor final : public Implements<QueryTableCursor, ReadingCursor
   QueryTableCursor(ITable& table, const OpenQuery& open, Ref<ICursor> rows, std::unique_ptr<IdTest> test,
                    VARIANT_BOOL recycling);
 
-  IFields* fields() const noexcept { return open_.fields.get(); }
+  IFields* fields() const noexcept { return fields_.get(); }
   Ref<IRow> nextRow();
 
  private:
@@ -26,6 +26,7 @@ class QueryTableCursor final : public Implements<QueryTableCursor, ReadingCursor
 
   const Ref<ITable> table_;
   const OpenQuery& open_;
+  const Ref<IFields> fields_;  // of the rows; the table may replace its own
   const Ref<ICursor> rows_;
   const std::unique_ptr<IdTest> test_;
   const Ref<QueryTableRow> recycled_;  // null unless recycling
