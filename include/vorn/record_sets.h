@@ -72,7 +72,8 @@ struct ICursorTotals : IUnknown {
 
 struct IRecordSet : IUnknown {
   static constexpr Guid iid{"4510A65B-ACD1-4046-B8B0-10F9D0DA673F"};
-  // S_FALSE and null if there are none yet. Do not modify the collection.
+  // The present fields of the source; for a query, those of the latest search. S_FALSE and null if there are none yet.
+  // Do not modify the collection.
   virtual HRESULT get_Fields(IFields** fields) noexcept = 0;
   // Opens a read-only cursor, which implements IRecordSetCursorImpl. It returns at most MaxRecordCount rows. E_FAIL
   // if there is no source, or only an id enumerator. A cursor over rows in memory fails with E_FAIL after they have
@@ -121,7 +122,9 @@ struct IRecordSetInit : IUnknown {
   // Both fail with E_FAIL unless the record set owns its rows. Beyond the memory limit, inserts are committed when the
   // cursor is flushed or released, or the record set is read. If a release cannot commit them, the next Search or
   // IRecordSet2::get_Table fails. The record set returns its rows in the order of insertion, and its table in the order
-  // of their ObjectIDs. The table gives an id above one billion to a row whose id is taken.
+  // of their ObjectIDs. The table gives an id above one billion to a row whose id is taken. If a client deletes one
+  // of its fields, open insert cursors fail with error::CursorInvalidated, and new ones refuse the older row buffers
+  // with E_FAIL.
   virtual HRESULT CreateRowBuffer(IRowBuffer** buffer) noexcept = 0;
   virtual HRESULT Insert(ICursor** cursor) noexcept = 0;
 };

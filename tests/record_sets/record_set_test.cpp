@@ -149,6 +149,10 @@ TEST_F(RecordSetTest, AHeldRowThatItsRecordSetHasReplacedCannotBeDeleted) {
   ASSERT_EQ(set->Detach(), S_OK) << lastError();
   EXPECT_EQ(row->Delete(), error::RowNotFound);
   EXPECT_EQ(oidsOf(search(set)), (Oids{1, 2}));
+
+  const auto detached = next(search(set));
+  check(init(set)->SetSourceTable(newTable(workspace, u"Visits", visitFields()).get(), nullptr));
+  EXPECT_EQ(detached->Delete(), error::RowNotFound);
 }
 
 TEST_F(RecordSetTest, TheRecordLimitCutsASearchShortAndSaysSo) {

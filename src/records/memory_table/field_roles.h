@@ -15,11 +15,11 @@ inline Ref<ISpatialReference> referenceIn(IGeometryDef& definition) noexcept {
   return succeeded(definition.get_SpatialReference(reference.out())) ? reference : nullptr;
 }
 
+[[noreturn]] inline void refuseRow() { throw Failure(E_FAIL, u"The row does not have the fields of the table."); }
 // Throws E_FAIL unless the buffer's values can be copied to `fields` by position.
 inline void requireSameFieldCount(IRowBuffer& buffer, IFields& fields) {
   const auto given = ask(buffer, &IRowBuffer::get_Fields);
-  if (!given || ask(*given, &IFields::get_FieldCount) != ask(fields, &IFields::get_FieldCount))
-    throw Failure(E_FAIL, u"The row does not have the fields of the table.");
+  if (!given || ask(*given, &IFields::get_FieldCount) != ask(fields, &IFields::get_FieldCount)) refuseRow();
 }
 
 // An index is -1 if there is no such field.

@@ -4,8 +4,10 @@
 #include <iterator>
 #include <unordered_set>
 
+#include <vorn/errors.h>
 #include <vorn/workspace_connections.h>
 
+#include "core/schema/shared_fields.h"
 #include "core/tables/table_copy.h"
 #include "core/workspace/atomic_change.h"
 #include "core/workspace/workspaces.h"
@@ -94,11 +96,10 @@ void OwnRows::moveToTable(const ScratchSettings& settings) {
   std::vector<int32_t> adapted = renameTakenDomains(*columns, *workspace);
   if (isScratchWorkspace(workspace.get())) std::ranges::copy(adaptToScratch(*columns), std::back_inserter(adapted));
   NewTable stored(createWithFreeName(*workspace, settings.tableName, *columns));
-  // The record set keeps its own description of the adapted fields.
-  Ref<IFields> storedFields = ask(*stored, &ITable::get_Fields);
-  if (!adapted.empty()) storedFields = copyOfFields(*storedFields);
+  std::vector<AdaptedField> described;
   for (const int32_t i : adapted)
-    check(queryOrThrow<IFieldsEdit>(storedFields)->putref_Field(i, fieldAt(*fields_, i).get()));
+    described.push_back({ask(*fieldAt(*columns, i), &IField::get_Name).str(), fieldAt(*fields_, i)});
+  Ref<IFields> storedColumns = ask(*stored, &ITable::get_Fields), storedFields = describe(storedColumns, described);
   ArrivalOrder order;
   std::vector<int64_t> ids;
   ids.reserve(rows.size());
@@ -114,8 +115,31 @@ void OwnRows::moveToTable(const ScratchSettings& settings) {
   static_cast<void>(std::exchange(memory_, nullptr)->Clear());
   table_ = std::move(table);
   fields_ = std::move(storedFields);
+  columns_ = std::move(storedColumns);
+  adapted_ = std::move(described);
   order_ = std::move(order);
   keepsIds_ = keepsIds;
+}
+
+Ref<IFields> OwnRows::describe(const Ref<IFields>& columns, const std::vector<AdaptedField>& adapted) {
+  if (adapted.empty()) return columns;
+  Ref<IFields> fields = copyOfFields(*columns);
+  for (const auto& [column, field] : adapted) {
+    const int32_t index = fieldIndexOf(*columns, column);
+    if (index != -1 && ask(*fieldAt(*columns, index), &IField::get_Type) == ask(*field, &IField::get_Type))
+      check(queryOrThrow<IFieldsEdit>(fields)->putref_Field(index, field.get()));
+  }
+  return fields;
+}
+
+const Ref<IFields>& OwnRows::fields() {
+  if (memory_) return fields_;
+  if (Ref<IFields> columns = ask(*table_, &ITable::get_Fields); columns != columns_) {
+    fields_ = describe(columns, adapted_);
+    columns_ = std::move(columns);
+    wereFieldsChanged_ = true;
+  }
+  return fields_;
 }
 
 void OwnRows::commitInserts() {
@@ -153,10 +177,18 @@ RowInserter::RowInserter(const std::shared_ptr<OwnRows>& rows, FieldMap map, con
       memoryLimit_(settings.memoryLimit),
       map_(std::move(map)),
       intoMemory_(*rows->fields(), map_),
+      fields_(rows->fields()),
+      changedColumns_(rows->wereFieldsChanged_ ? rows->columns_ : nullptr),
       knownLosses_(rows->losses_) {}
 
 RowInserter::~RowInserter() {
   if (std::erase(rows_->insertCursors_, cursor_.get())) rows_->flushOrCountLoss(*cursor_);
+}
+
+void RowInserter::requireSameFields(IRowBuffer& buffer) const {
+  requireSameFieldCount(buffer, *fields_);
+  const Ref<IFields> given = changedColumns_ ? ask(buffer, &IRowBuffer::get_Fields) : nullptr;
+  if (given && !areKept(*changedColumns_, *given) && !areKept(*fields_, *given)) refuseRow();
 }
 
 int64_t RowInserter::insert(IRowBuffer& values, RowId id) { return insertValues(values, id); }
@@ -184,6 +216,8 @@ RowPump& RowInserter::pumpFor(RowId id) {
   if (pump) return *pump;
   ITable& table = *rows_->table();
   if (!cursor_) {
+    // An open cursor of the table would fail, too.
+    if (!areKept(*fields_, *rows_->fields())) throw Failure(error::CursorInvalidated);
     if (!hasValue(table.Insert(VARIANT_TRUE, cursor_.out())))
       throw Failure(E_FAIL, u"The table of the record set does not accept rows.");
     rows_->insertCursors_.push_back(cursor_.get());

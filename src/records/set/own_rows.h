@@ -21,8 +21,8 @@ struct ScratchSettings {
   std::u16string tableName = u"ScratchRecordSet";
 };
 
-// The rows are either all in a memory table or all in a stored table, with the same fields in the same order. In
-// both places they have been through the transformers exactly once.
+// The rows are either all in a memory table or all in a stored table, which gets the same fields in the same order. In
+// both places they have been through the transformers exactly once. Clients can change the fields of the stored table.
 //
 // Open cursors share the object with the record set, so that the table lasts until the last of them is released.
 class OwnRows {
@@ -39,7 +39,8 @@ class OwnRows {
   void setTransformers(const Transformers& transformers) noexcept;
   const Transformers& transformers() const noexcept { return transformers_; }
 
-  const Ref<IFields>& fields() const noexcept { return fields_; }
+  // The present fields. Those whose names or domains the stored table could not take are described as they were.
+  const Ref<IFields>& fields();
   const Ref<ITable>& table() const noexcept { return table_; }  // the memory table or the stored one
   MemTable* memory() const noexcept { return memory_; }         // null once the rows have moved
 
@@ -53,6 +54,11 @@ class OwnRows {
 
  private:
   friend class RowInserter;
+  struct AdaptedField {
+    std::u16string column;  // its name in the stored table
+    Ref<IField> field;
+  };
+  static Ref<IFields> describe(const Ref<IFields>& columns, const std::vector<AdaptedField>& adapted);
   void flushOrCountLoss(ICursor& cursor) noexcept;
   // Throws if there was a loss since the previous call with this counter.
   void requireNoLossSince(uint32_t& knownLosses) const;
@@ -61,7 +67,11 @@ class OwnRows {
   MemTable* memory_;  // non-owning; the object behind table_
   Ref<IFields> fields_;
   Transformers transformers_;
-  ArrivalOrder order_;    // of the stored table
+  // Of the stored table:
+  Ref<IFields> columns_;  // the present ones, from which fields_ was made
+  std::vector<AdaptedField> adapted_;
+  bool wereFieldsChanged_ = false;  // by a client, since the rows moved
+  ArrivalOrder order_;
   bool keepsIds_ = true;  // false after the rows were renumbered by the move
   bool isPublished_ = false;
   std::vector<ICursor*> insertCursors_;  // non-owning; those of the inserters
@@ -78,6 +88,8 @@ class RowInserter {
   RowInserter(std::shared_ptr<OwnRows> rows, const ScratchSettings& settings);
   ~RowInserter();
 
+  // Throws E_FAIL unless the buffer's values belong to the fields of `rows` by position.
+  void requireSameFields(IRowBuffer& buffer) const;
   // Both return the row's ObjectID, or -1 if it has none. A stored table replaces an id that is missing or taken.
   int64_t insert(IRowBuffer& values, RowId id);
   int64_t insert(std::span<const Variant> values, RowId id);
@@ -95,6 +107,8 @@ class RowInserter {
   const size_t memoryLimit_;
   const FieldMap map_;
   const FieldPlan intoMemory_;
+  const Ref<IFields> fields_;          // of the rows when map_ was made
+  const Ref<IFields> changedColumns_;  // as they are named in the table; null unless a client had changed them
   uint32_t knownLosses_;
   // For the stored table; made on first use.
   Ref<ICursor> cursor_;

@@ -3,6 +3,7 @@
 
 #include <vorn/bulk_load.h>
 #include <vorn/dataset_names.h>
+#include <vorn/errors.h>
 #include <vorn/field_checker.h>
 #include <vorn/workspace_name.h>
 
@@ -34,13 +35,16 @@ Ref<IFields> fieldsForCopy(IRecordSet& set) {
 class CopiedRows {
  public:
   explicit CopiedRows(IRecordSet& set) {
-    if (const RecordSet* own = implementationOf<RecordSet>(&set)) own->state().source.addObjectIdToSubfields();
+    const RecordSet* own = implementationOf<RecordSet>(&set);
+    if (own) own->state().source.addObjectIdToSubfields();
+    check(set.Search(VARIANT_TRUE, cursor_.out()));
     fields_ = fieldsForCopy(set);
     if (!fields_) throw Failure(E_FAIL);
-    check(set.Search(VARIANT_TRUE, cursor_.out()));
-    // A caller's cursor need not list its fields in the order of the collection that was given with it.
+    // A caller's cursor need not list its fields in the order of the collection that was given with it, nor name them
+    // alike. Any other source has lost a field since the search.
     const Ref<IFields> ofCursor = ask(*cursor_, &ICursor::get_Fields);
     const bool hasAll = ofCursor && !std::ranges::count(mapFieldsByName(*fields_, *ofCursor), -1);
+    if (!hasAll && own && !own->state().source.cursor()) throw Failure(error::CursorInvalidated);
     layout_ = hasAll ? ofCursor : ask(set, &IRecordSet::get_Fields);
   }
 

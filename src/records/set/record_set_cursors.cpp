@@ -82,7 +82,7 @@ class RecordSetInsertCursor final
         source_(set.state().source),
         rows_(source_.writableRows()),
         inserter_(rows_, set.state().scratch),
-        fields_(set.state().source.knownFields()) {
+        fields_(rows_->fields()) {
     offerFeatures(FieldRoles(*fields_).shape != -1);
   }
 
@@ -103,7 +103,7 @@ class RecordSetInsertCursor final
     if (!buffer) return E_POINTER;
     return guard([&] {
       if (!source_.isWritable(*rows_)) throw Failure(error::CursorInvalidated);
-      requireSameFieldCount(*buffer, *fields_);
+      inserter_.requireSameFields(*buffer);
       const int64_t added = inserter_.insert(*buffer, id);
       if (oid) *oid = variantOfId(added).detach();
     });

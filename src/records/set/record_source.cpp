@@ -11,7 +11,9 @@ Ref<ICursor> evaluate(IQueryDefinition& query) {
   return cursor;
 }
 
-Ref<IFields> presentFields(Ref<IFields> fields) {
+template <class Source>
+Ref<IFields> fieldsOf(Source& source) {
+  Ref<IFields> fields = ask(source, &Source::get_Fields);
   if (!fields) throw Failure(E_FAIL);
   return fields;
 }
@@ -20,6 +22,7 @@ Ref<IFields> presentFields(Ref<IFields> fields) {
 
 void RecordSource::clearMemory() noexcept {
   if (!own_ || !own_->memory()) return;
+  own_->memory()->setSuccessor(nullptr);
   static_cast<void>(own_->memory()->Clear());
   own_ = nullptr;
 }
@@ -39,20 +42,19 @@ void RecordSource::releaseCallerSources() noexcept {
 }
 
 void RecordSource::setTable(Ref<ITable> table, Ref<IQueryFilter> filter) {
-  Ref<IFields> fields = presentFields(ask(*table, &ITable::get_Fields));
+  fieldsOf(*table);  // a table without fields is refused
   retireOwnTable();
   clearMemory();
   releaseCallerSources();
   table_ = std::move(table);
   filter_ = std::move(filter);
-  fields_ = std::move(fields);
 }
 
 void RecordSource::setQuery(Ref<IQueryDefinition> query, bool fieldsLater) {
   retireOwnTable();
   clearMemory();
   releaseCallerSources();
-  if (!fieldsLater) fields_ = presentFields(ask(*evaluate(*query), &ICursor::get_Fields));
+  if (!fieldsLater) fields_ = fieldsOf(*evaluate(*query));
   query_ = std::move(query);
 }
 
@@ -80,6 +82,11 @@ void RecordSource::setOwnRows(std::shared_ptr<OwnRows> rows) noexcept {
   acceptsRows_ = true;
 }
 
+Ref<IFields> RecordSource::knownFields() const {
+  if (acceptsRows_) return own_->fields();
+  return table_ ? fieldsOf(*table_) : fields_;
+}
+
 Ref<IFields> RecordSource::fields() {
   if (query_ && !fields_) {
     Ref<ICursor> cursor;
@@ -102,10 +109,12 @@ void RecordSource::moveOwnRowsToTable(const ScratchSettings& settings) {
 }
 
 bool RecordSource::addObjectIdToSubfields() const {
-  return filter_ && knownFields() && vorn::addObjectIdToSubfields(*filter_, *knownFields());
+  if (!filter_) return false;
+  const Ref<IFields> known = knownFields();
+  return known && vorn::addObjectIdToSubfields(*filter_, *known);
 }
 
-Ref<ICursor> RecordSource::open(bool recycling) const {
+Ref<ICursor> RecordSource::open(bool recycling) {
   if (own_) own_->commitInserts();
   Ref<ICursor> cursor = cursor_;
   if (const Ref<ITable> table = storedTable(); table && (!own_ || filter_))
@@ -113,7 +122,7 @@ Ref<ICursor> RecordSource::open(bool recycling) const {
   else if (own_)
     cursor = own_->search(recycling);
   else if (query_)
-    cursor = evaluate(*query_);
+    fields_ = ask(*(cursor = evaluate(*query_)), &ICursor::get_Fields);
   if (!cursor) throw Failure(E_FAIL);
   return cursor;
 }

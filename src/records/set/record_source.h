@@ -22,11 +22,15 @@ class RecordSource {
   void setEnumerator(Ref<IEnumIdsAndRows> enumerator, Ref<IFields> fields) noexcept;
   void setOwnRows(std::shared_ptr<OwnRows> rows) noexcept;
 
-  // Null if there are none, or if the query has not been evaluated yet.
-  const Ref<IFields>& knownFields() const noexcept { return acceptsRows_ ? own_->fields() : fields_; }
+  // The present fields of a table, those of a query at its latest search, or those that came with a cursor or
+  // enumerator. Null if there are none, or if the query has not been evaluated yet.
+  Ref<IFields> knownFields() const;
   // Evaluates the query if necessary. Null if there are none.
   Ref<IFields> fields();
-  FieldRoles roles() const { return knownFields() ? FieldRoles(*knownFields()) : FieldRoles(); }
+  FieldRoles roles() const {
+    const Ref<IFields> known = knownFields();
+    return known ? FieldRoles(*known) : FieldRoles();
+  }
 
   // Each is null unless it is set.
   const Ref<IQueryFilter>& filter() const noexcept { return filter_; }
@@ -53,7 +57,7 @@ class RecordSource {
   // this before `open`.
   bool addObjectIdToSubfields() const;
   // Opens the source's own cursor, without limit or transformers.
-  Ref<ICursor> open(bool recycling) const;
+  Ref<ICursor> open(bool recycling);
   // Whether a search has to apply the transformers to the rows of `open`.
   bool isTransformedOnReading() const noexcept { return table_ || query_; }
 
@@ -67,7 +71,7 @@ class RecordSource {
   Ref<IQueryDefinition> query_;
   Ref<ICursor> cursor_;
   Ref<IEnumIdsAndRows> enumerator_;
-  Ref<IFields> fields_;  // of a caller's source
+  Ref<IFields> fields_;  // of a caller's source, except for a table
   std::shared_ptr<OwnRows> own_;
   bool acceptsRows_ = false;  // own_ is set, and no caller's source was set after it
   // Own rows that a caller's source replaced. That source may be reading them, so they are not deleted yet.
