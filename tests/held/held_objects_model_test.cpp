@@ -1,5 +1,5 @@
-// Random edits of a small town, against a plain model. Row objects, a joined table, a selection, a sort and a record
-// set stay open all the time, and must agree with the model or refuse with the right error.
+// Random edits of a small town, against a plain model. Row objects, a joined table, a query table, a selection, a sort
+// and a record set stay open all the time, and must agree with the model or refuse with the right error.
 //
 // Run with --gtest_repeat=100 --gtest_shuffle to try many seeds.
 #include <map>
@@ -7,12 +7,14 @@
 #include <set>
 
 #include <vorn/joined_tables.h>
+#include <vorn/query_definitions.h>
 #include <vorn/record_sets.h>
 #include <vorn/selections.h>
 #include <vorn/table_sort.h>
 
 #include "core/schema/field_lookup.h"
 #include "feature_edits/edited_classes.h"
+#include "framework/cloning/cloning.h"
 #include "platform/values/variant.h"
 
 namespace vorn::stored {
@@ -47,6 +49,11 @@ class HeldObjectsTest : public EditedClassesTest, public testing::WithParamInter
     Class type;
     int64_t id;
     std::optional<int32_t> unsaved{}, stored{};  // the code that this row object has to store, and the last that it did
+  };
+
+  struct Note {
+    int64_t id = -1;
+    Variant value;  // empty before the class has the field
   };
 
   int32_t pick(size_t count) { return static_cast<int32_t>(random_() % count); }
@@ -246,7 +253,25 @@ class HeldObjectsTest : public EditedClassesTest, public testing::WithParamInter
     ASSERT_EQ(transactions->AbortTransaction(), S_OK) << lastError();
     now_ = before;
   }
+  // Replaces the field Note by one of another type, and gives one row a value.
+  void replaceNote(Class type) {
+    static const Variant kValues[] = {7, 2.75, u"text"};
+    const Ref<ITable>& table = tables_[type];
+    if (notes_[type].value.vt != VT_EMPTY) check(table->DeleteField(fieldOf(table, u"Note").get()));
+    notes_[type] = {.value = kValues[++changes_ % 3]};
+    const VARTYPE kind = notes_[type].value.vt;
+    const auto added = kind == VT_I4 ? vornFieldTypeInteger : kind == VT_R8 ? vornFieldTypeDouble : vornFieldTypeString;
+    ASSERT_EQ(table->AddField(newField(u"Note", added, added == vornFieldTypeString ? 9 : 0).get()), S_OK)
+        << lastError();
+    const Items& items = now_.items[type];
+    if (items.empty()) return;
+    notes_[type].id = std::next(items.begin(), pick(items.size()))->first;
+    const auto row = getRow(table, notes_[type].id);
+    setValue(row, indexOf(table, u"Note"), notes_[type].value);
+    ASSERT_EQ(row->Store(), S_OK) << lastError();
+  }
   void changeSchema() {
+    if (pick(3) == 0) return replaceNote(pick(2) ? kPole : kLamp);
     ITable& table = *tables_[pick(2)];
     const Ref<IFields> fields = ask(table, &ITable::get_Fields);
     const int32_t unused = fieldIndexOf(*fields, pick(2) ? u"Ref" : u"Friend");
@@ -289,6 +314,13 @@ class HeldObjectsTest : public EditedClassesTest, public testing::WithParamInter
 
   // --- Comparison ---
 
+  void expectNote(IRow& row, Class type, int64_t id, const std::u16string& field = u"Note") {
+    const Note& note = notes_[type];
+    if (note.value.vt == VT_EMPTY) return;
+    const int32_t index = fieldIndexOf(*ask(row, &IRow::get_Fields), field);
+    ASSERT_GE(index, 0) << toUtf8(field);
+    EXPECT_TRUE(equalValues(valueAt(row, index), id == note.id ? note.value : Variant::null())) << toUtf8(field) << id;
+  }
   void compare() {
     for (const Class type : {kPole, kLamp}) ASSERT_EQ(read(tables_[type]), now_.items[type]);
     ASSERT_EQ(count(query<ITable>(feeds_)), std::ssize(now_.links));
@@ -297,9 +329,25 @@ class HeldObjectsTest : public EditedClassesTest, public testing::WithParamInter
     for (const auto& [id, lamp] : now_.items[kLamp])
       if (const auto pole = now_.items[kPole].find(lamp.parent); pole != now_.items[kPole].end())
         expected.emplace(id, pole->second.code);
-    for (const Ref<IRow>& row : rowsOf(joined_))
-      found.emplace(oidOf(row), numberOf(*row, (poleName_ + u".Code").c_str()));
+    for (const Ref<IRow>& row : rowsOf(joined_)) {
+      const int64_t lamp = oidOf(row);
+      found.emplace(lamp, numberOf(*row, (poleName_ + u".Code").c_str()));
+      expectNote(*row, kLamp, lamp, u"Lamps.Note");
+      expectNote(*row, kPole, now_.items[kLamp][lamp].parent, poleName_ + u".Note");
+    }
     ASSERT_EQ(found, expected);
+
+    // A query reads the stored rows, without the pending edits of a folder workspace.
+    if (!isEditing_ || GetParam().factory == CLSID_LocalWorkspaceFactory) {
+      std::map<int64_t, int32_t> codes, queried;
+      for (const auto& [id, lamp] : now_.items[kLamp]) codes[id] = lamp.code;
+      for (const Ref<IRow>& row : rowsOf(query_)) {
+        queried[oidOf(row)] = numberOf(*row, u"Code");
+        // The query does not gain fields.
+        if (fieldIndexOf(*ask(*row, &IRow::get_Fields), u"Note") >= 0) expectNote(*row, kLamp, oidOf(row));
+      }
+      ASSERT_EQ(queried, codes);
+    }
 
     const Items& poles = now_.items[kPole];
     Ids left, sorted, recorded;
@@ -310,14 +358,24 @@ class HeldObjectsTest : public EditedClassesTest, public testing::WithParamInter
     ASSERT_EQ(sort_->Sort(nullptr), S_OK) << lastError();
     const auto ids = ask(*sort_, &ITableSort::get_IDs);
     for (int64_t id = 0; fetched(ids->Next(&id));) sorted.push_back(id);
-    Ref<ICursor> records;
-    ASSERT_EQ(records_->Search(VARIANT_FALSE, records.out()), S_OK) << lastError();
-    while (const auto row = next(records)) recorded.push_back(oidOf(row));
-    std::ranges::sort(recorded);
     Ids all;
     for (const auto& [id, item] : poles) all.push_back(id);
     ASSERT_EQ(sorted, all);
-    ASSERT_EQ(recorded, all);
+    for (const auto& set : {records_, cloneOf(records_)}) {
+      Ref<ICursor> records;
+      ASSERT_EQ(set->Search(VARIANT_FALSE, records.out()), S_OK) << lastError();
+      recorded.clear();
+      while (const auto row = next(records)) {
+        const int64_t id = oidOf(row);
+        recorded.push_back(id);
+        if (poles.contains(id)) {
+          EXPECT_EQ(numberOf(*row, u"Code"), poles.at(id).code);
+        }
+        expectNote(*row, kPole, id);
+      }
+      std::ranges::sort(recorded);
+      ASSERT_EQ(recorded, all);
+    }
   }
 
   void open() {
@@ -336,6 +394,9 @@ class HeldObjectsTest : public EditedClassesTest, public testing::WithParamInter
     check(sort_->putref_Table(tables_[kPole].get()));
     check(sort_->put_Fields(BString(u"OBJECTID")));
     check(query<IRecordSetInit>(records_)->SetSourceTable(tables_[kPole].get(), nullptr));
+    const auto lamps = ask(*query<IWorkspaceOpen>(workspace), &IWorkspaceOpen::CreateQueryDefinition);
+    check(lamps->put_Tables(BString(u"Lamps")));
+    check(query<IWorkspaceQueryTable>(workspace)->OpenQueryTable(BString(u"Query"), lamps.get(), query_.out()));
   }
 
   std::mt19937 random_{static_cast<uint32_t>(testing::UnitTest::GetInstance()->random_seed())};
@@ -351,8 +412,9 @@ class HeldObjectsTest : public EditedClassesTest, public testing::WithParamInter
   std::vector<State> done_, undone_;
   bool isEditing_ = false;
   int changes_ = 0;
+  std::array<Note, 2> notes_;
 
-  Ref<ITable> joined_;
+  Ref<ITable> joined_, query_;
   Ids selected_;
   Ref<ISelectionSet> selection_;
   const Ref<ITableSort> sort_ = create<ITableSort>(CLSID_TableSort);
