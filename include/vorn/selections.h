@@ -6,7 +6,9 @@
 //   CLSID_Selection        can store its ids in the tables "Selections" and "SelectedObjects" of a workspace. It does
 //                          so if it is created by class id, if a container is given, or when MakePersistent is called.
 //   CLSID_FIDSetSelection  also takes ids beyond 32 bits; it can hold GlobalIDs instead
-//   CLSID_FileSelection    for tables whose ObjectIDs are record numbers
+//   CLSID_FileSelection    for tables whose ObjectIDs are record numbers, as in folder workspaces
+//
+// Only the first uses a container. The other two ignore it.
 //
 // Each is either in row mode, in which it keeps the order of a few rows and finds them by their position, or in id
 // mode. A combination may switch both operands to id mode for good. Rows are read when they are needed, in either mode.
@@ -39,6 +41,7 @@ struct ISelectionSet : IUnknown {
   // Keeps the ids in the workspace after the selection is released; see ISelectionSetImpl::AttachStorage. Only
   // CLSID_Selection supports this; the other classes return E_NOTIMPL.
   virtual HRESULT MakePersistent() noexcept = 0;
+  // Includes deleted rows of a query table, because such a table reports no deletions.
   virtual HRESULT get_Count(int64_t* count) noexcept = 0;
   // In row mode, Add fails for a row that does not exist and AddList skips it. Id mode does not look at the table. An
   // id that is added to stored ids twice is counted and enumerated twice, although a search returns its row once.

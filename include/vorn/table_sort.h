@@ -46,8 +46,9 @@ struct ITableSort : IUnknown {
   virtual HRESULT putref_Comparer(ITableSortComparer* comparer) noexcept = 0;  // forces the memory sort
   // The enumerator and the cursor read from this object, so do not sort again while they are in use.
   virtual HRESULT get_IDs(IEnumIDs** oids) noexcept = 0;
-  // Returns a new read-only cursor, which skips the rows that were deleted since the sort. If the last sort failed,
-  // returns that failure.
+  // Returns a new read-only cursor, which skips the rows that were deleted since the sort. After a sort in the database
+  // it runs the search again, so it also returns rows that were added since, and fails with error::ColumnNotFound if a
+  // sort field was deleted or renamed. A sort in memory keeps its rows. If the last sort failed, returns that failure.
   virtual HRESULT get_Rows(ICursor** rows) noexcept = 0;
   // `tracker` may be null; cancelling gives E_ABORT. E_FAIL if the table is missing or the list of fields is invalid.
   virtual HRESULT Sort(ITrackCancel* tracker) noexcept = 0;
