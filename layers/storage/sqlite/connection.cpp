@@ -668,25 +668,13 @@ uint64_t Connection::beforeWaitingWrite() {
   if (state_ == State::User || openChanges_) return 0;
   if (state_ == State::Idle) {
     lostBatches_.reserve(lostBatches_.size() + 1);  // endLostBatch must not fail
-    beginWaiting();
+    waitingBoxes_.clear();
+    execute("BEGIN IMMEDIATE");
+    writesBeforeTransaction_ = lastWrite();
     state_ = State::Waiting;
     ++batch_;
   }
   return batch_;
-}
-
-// Each inserted row has a savepoint. That of a feature can exceed kSavepointMemory (file.cpp), because it includes
-// pages of the spatial index, and SQLite then writes the savepoints of all later rows to a file, which takes longer
-// than the insertions. As this transaction only inserts single rows, its savepoints may stay in memory. SQLite decides
-// that when a transaction begins.
-void Connection::beginWaiting() {
-  const std::unique_ptr<sqlite3, void (*)(sqlite3*)> restore(database_, [](sqlite3* database) {
-    sqlite3_exec(database, "PRAGMA temp_store = DEFAULT", nullptr, nullptr, nullptr);
-  });
-  waitingBoxes_.clear();
-  execute("PRAGMA temp_store = MEMORY");
-  execute("BEGIN IMMEDIATE");
-  writesBeforeTransaction_ = lastWrite();
 }
 
 // If this fails, the batch is lost, as after a failed commit.

@@ -367,7 +367,6 @@ class Connection {
   void tryToRestoreSequences() noexcept;
   void execute(const char* sql);
   void setWaitsForDisk(bool waits);
-  void beginWaiting();
   void endLostBatch() noexcept;
   void commit();
   // Rolls back the whole transaction, or the innermost change, given the number of the last write before it.

@@ -27,6 +27,7 @@
 #include "storage/cursors/table_query.h"
 #include "storage/schema/measure_fields.h"
 #include "storage/schema/schema_tables.h"
+#include "storage/sqlite/savepoint_memory.h"
 
 namespace vorn::storage {
 namespace {
@@ -34,13 +35,6 @@ namespace {
 constexpr int kApplicationId = 0x566F726E;
 // Increase this when a change of format means that earlier releases could damage the file.
 constexpr int kFormatVersion = 2;
-
-// A savepoint keeps copies of the pages that change. By default SQLite moves them to a temporary file when they exceed
-// 64 KB, and leaves them there for the rest of the transaction, which makes every later savepoint several times slower.
-// The setting holds for the whole process. SQLite ignores it once the host has opened a database. It moves the copies
-// with one write, and can write no more than this at once: with a larger value, long changes fail with SQLITE_FULL.
-constexpr int kSavepointMemory = (1 << 17) - 1;
-[[maybe_unused]] const int savepointMemorySet = sqlite3_config(SQLITE_CONFIG_STMTJRNL_SPILL, kSavepointMemory);
 
 // After a cursor has kept a long log from being written back, the log shrinks to this size.
 constexpr char kLimitLogSize[] = "PRAGMA journal_size_limit = 16777216";
@@ -174,7 +168,8 @@ class ReadersVfs : sqlite3_vfs {
   }
 };
 
-Database connect(const std::string& path, int flags, const char* vfs = nullptr, const char* firstSql = "") {
+Database connect(const std::string& path, int flags, const char* vfs = vfsWithSavepointsInMemory(),
+                 const char* firstSql = "") {
   sqlite3* opened = nullptr;
   const int result = sqlite3_open_v2(path.c_str(), &opened, flags | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_EXRESCODE, vfs);
   Database database(opened);
