@@ -505,6 +505,7 @@ void createTable(Connection& connection, TableSchema table, FieldRules rules) {
     locateMeasureFields(table);
     for (const int field : {table.length, table.area}) startMeasuring(connection, table, field);
   }
+  connection.schemaWithAllTables() = connection.schemaMark();  // so that many tables can be created quickly
   change.commit();
 }
 
@@ -545,7 +546,7 @@ void renameTable(Connection& connection, const TableSchema& table, std::u16strin
 
 std::vector<DroppedTable> findDroppedTables(Connection& connection) {
   std::vector<DroppedTable> tables;
-  // Creating a table runs this too. SQLite looks a name up in memory, but would read its schema table from the file.
+  // SQLite looks a name up in memory, but would read its schema table from the file.
   const auto exists = [&](const std::string& name) {
     const int result = sqlite3_table_column_metadata(connection.get(), "main", name.c_str(), nullptr, nullptr, nullptr,
                                                      nullptr, nullptr, nullptr);
@@ -561,8 +562,13 @@ std::vector<DroppedTable> findDroppedTables(Connection& connection) {
 }
 
 void purgeDroppedTables(Connection& connection) {
+  Connection::SchemaMark& checked = connection.schemaWithAllTables();
+  if (checked == connection.schemaMark()) return;
   const auto tables = findDroppedTables(connection);
-  if (tables.empty()) return;
+  if (tables.empty()) {
+    checked = connection.schemaMark();
+    return;
+  }
   Connection::Change change(connection);
   for (const auto& [id, name] : tables) {
     detachClass(connection, id);

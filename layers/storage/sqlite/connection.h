@@ -279,6 +279,8 @@ class Connection {
     friend bool operator==(const SchemaMark&, const SchemaMark&) = default;
   };
   SchemaMark schemaMark();
+  // The schema in which every class had its table, when that was last checked; see purgeDroppedTables.
+  SchemaMark& schemaWithAllTables() noexcept { return schemaWithAllTables_; }
   // Changes the schema mark of every connection to the file. Call it in each Change that writes what the system tables
   // say about a dataset or domain.
   void announceSchemaChange();
@@ -393,6 +395,7 @@ class Connection {
   TakenBackWrites takenBackWrites_;
   uint64_t clientWrites_ = 0;
   std::unordered_map<std::u16string, uint64_t> rowWrites_;
+  SchemaMark schemaWithAllTables_;
   int64_t schemaVersion_ = 0;
   Statement schemaVersionQuery_;                   // kept because it runs before most writes
   std::optional<CommitMark> schemaVersionReadAt_;  // schemaVersion_ is current while the commit mark equals this
