@@ -89,35 +89,43 @@ void save(benchmark::State& state) {
   }
 }
 
+// Copies each row that changes, as the session does, and writes the copies back one by one.
 void bareSave(benchmark::State& state) {
   static const auto table = newWells(u"SavedBareWells", kRows);
   const Database database(openDatabase(), sqlite3_close);
   run(database,
       "CREATE TABLE IF NOT EXISTS SavedBareEdits (OBJECTID INTEGER PRIMARY KEY, Kind INTEGER, Name TEXT, Depth DOUBLE, "
       "IsNew SMALLINT, IsDeleted SMALLINT)");
-  const Statement copy = prepared(database,
-                                  "INSERT INTO SavedBareEdits SELECT OBJECTID, Kind, Name, Depth, 0, 0 "
-                                  "FROM SavedBareWells WHERE OBJECTID <= ?");
-  const Statement read = prepared(database, "SELECT OBJECTID, Kind, Name, Depth FROM SavedBareEdits");
-  const Statement update = prepared(database, "UPDATE SavedBareEdits SET Kind = ? WHERE OBJECTID = ?");
+  const Statement read =
+      prepared(database, "SELECT OBJECTID, Kind, Name, Depth FROM SavedBareWells WHERE OBJECTID <= ?");
+  const Statement copy = prepared(database, "INSERT INTO SavedBareEdits VALUES (?, ?, ?, ?, 0, 0)");
+  const Statement edited = prepared(database, "SELECT OBJECTID, Kind FROM SavedBareEdits");
+  const Statement update = prepared(database, "UPDATE SavedBareWells SET Kind = ? WHERE OBJECTID = ?");
+  const auto write = [](const Statement& statement) {
+    if (stepped(statement.get())) std::abort();
+    sqlite3_reset(statement.get());
+  };
   for (auto _ : state) {
     run(database, "BEGIN IMMEDIATE");
-    mustBe(sqlite3_bind_int(copy.get(), 1, kSaved));
-    if (stepped(copy.get())) std::abort();
-    sqlite3_reset(copy.get());
+    mustBe(sqlite3_bind_int(read.get(), 1, kSaved));
+    while (stepped(read.get())) {
+      const std::string name = text(read.get(), 2);
+      mustBe(sqlite3_bind_int64(copy.get(), 1, sqlite3_column_int64(read.get(), 0)));
+      mustBe(sqlite3_bind_int(copy.get(), 2, sqlite3_column_int(read.get(), 1) + 1));
+      mustBe(sqlite3_bind_text(copy.get(), 3, name.data(), static_cast<int>(name.size()), SQLITE_STATIC));
+      mustBe(sqlite3_bind_double(copy.get(), 4, sqlite3_column_double(read.get(), 3)));
+      write(copy);
+    }
+    sqlite3_reset(read.get());
     int32_t count = 0;
-    for (; stepped(read.get()); ++count) {
-      benchmark::DoNotOptimize(std::tuple(text(read.get(), 2), sqlite3_column_double(read.get(), 3)));
-      mustBe(sqlite3_bind_int(update.get(), 1, sqlite3_column_int(read.get(), 1) + 1));
-      mustBe(sqlite3_bind_int64(update.get(), 2, sqlite3_column_int64(read.get(), 0)));
-      if (stepped(update.get())) std::abort();
-      sqlite3_reset(update.get());
+    for (; stepped(edited.get()); ++count) {
+      mustBe(sqlite3_bind_int(update.get(), 1, sqlite3_column_int(edited.get(), 1)));
+      mustBe(sqlite3_bind_int64(update.get(), 2, sqlite3_column_int64(edited.get(), 0)));
+      write(update);
     }
     if (count != kSaved) std::abort();
-    sqlite3_reset(read.get());
-    run(database,
-        "UPDATE SavedBareWells SET Kind = e.Kind FROM SavedBareEdits e WHERE e.OBJECTID = SavedBareWells.OBJECTID;"
-        "DELETE FROM SavedBareEdits; COMMIT");
+    sqlite3_reset(edited.get());
+    run(database, "DELETE FROM SavedBareEdits; COMMIT");
   }
 }
 

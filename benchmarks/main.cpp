@@ -1,7 +1,10 @@
 #include <cstdio>
+#include <cstdlib>
+#include <cstring>
 #include <map>
 #include <vector>
 
+#include "growth.h"
 #include "pairs.h"
 
 namespace {
@@ -15,23 +18,29 @@ class RatioReporter : public benchmark::ConsoleReporter {
   void ReportRuns(const std::vector<Run>& runs) override {
     ConsoleReporter::ReportRuns(runs);
     for (const Run& run : runs)
-      if (run.aggregate_name == "median") medians_[run.run_name.function_name] = run.GetAdjustedRealTime();
+      if (run.aggregate_name == "min") times_[run.run_name.function_name] = run.GetAdjustedCPUTime();
   }
   void Finalize() override {
-    for (const auto& [name, ours] : medians_) {
+    for (const auto& [name, ours] : times_) {
       const size_t end = name.rfind("/ours");
       if (end == std::string::npos) continue;
       const std::string pair = name.substr(0, end);
-      if (const auto bare = medians_.find(pair + "/bare"); bare != medians_.end())
+      if (const auto bare = times_.find(pair + "/bare"); bare != times_.end())
         std::printf("ratio %s %.2f\n", pair.c_str(), ours / bare->second);
     }
   }
-  std::map<std::string, double> medians_;
+  std::map<std::string, double> times_;
 };
 
 }  // namespace
 
 int main(int count, char** arguments) {
+  if (count > 1 && !std::strcmp(arguments[1], "--growth")) {
+    std::vector<int32_t> sizes;
+    for (int i = 2; i < count; ++i) sizes.push_back(std::atoi(arguments[i]));
+    vorn::bench::printGrowth(sizes);
+    return 0;
+  }
   // Interleave the repetitions, so that load on the machine affects both sides alike. The command line comes last
   // and overrides these defaults.
   std::vector<char*> all{arguments[0]};

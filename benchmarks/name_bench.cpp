@@ -1,4 +1,5 @@
-// Compares opening a table through its name with asking the workspace, which is held open, directly.
+// Compares opening a table through its name with opening its workspace by path and then the table. The workspace is
+// held open on both sides.
 #include <unistd.h>
 
 #include <filesystem>
@@ -50,15 +51,18 @@ void openThroughName(benchmark::State& state) {
   for (auto _ : state) benchmark::DoNotOptimize(ask(*trees.name, &IName::Open));
 }
 
-void openThroughWorkspace(benchmark::State& state) {
+void openThroughPath(benchmark::State& state) {
   const NamedTable trees;
+  const BString path((trees.folder / "names.db").u16string());
   for (auto _ : state) {
+    Ref<IWorkspace> workspace;
+    check(create<IWorkspaceFactory>(CLSID_LocalWorkspaceFactory)->OpenFromFile(path, 0, workspace.out()));
     Ref<ITable> table;
-    check(trees.workspace->OpenTable(trees.tableName, table.out()));
+    check(query<IWorkspaceOpen>(workspace)->OpenTable(trees.tableName, table.out()));
   }
 }
 
-const Pair openByName("open-by-name", openThroughName, openThroughWorkspace);
+const Pair openByName("open-by-name", openThroughName, openThroughPath);
 
 }  // namespace
 }  // namespace vorn
