@@ -21,9 +21,7 @@ int main() {
   const auto inspections =
       town::newTable(workspace, u"Inspections",
                      {town::newField(u"TreeID", vornFieldTypeInteger), town::newField(u"Result", vornFieldTypeString)});
-  town::addRow(inspections, {1, u"sound"});
-  town::addRow(inspections, {1, u"hollow"});
-  town::addRow(inspections, {2, u"sound"});
+  town::addRows(inspections, {{1, u"sound"}, {1, u"hollow"}, {2, u"sound"}});
 
   // The class is composite: inspections are parts of their tree.
   const RelationshipClassDefinition definition{.name = u"TreeInspections",

@@ -65,7 +65,23 @@ inline Ref<ITable> newTable(const Ref<IWorkspace>& workspace, const char16_t* na
   return table;
 }
 
-// Stores a new row with these values, which follow the ObjectID.
+// Inserts rows with these values, which follow the ObjectID. The buffered cursor commits them together, which is many
+// times as fast as storing each of them.
+inline void addRows(const Ref<ITable>& table, std::initializer_list<std::initializer_list<Variant>> rows) {
+  Ref<ICursor> cursor;
+  Ref<IRowBuffer> buffer;
+  check(table->Insert(VARIANT_TRUE, cursor.out()));
+  check(table->CreateRowBuffer(buffer.out()));
+  for (const auto& values : rows) {
+    int32_t index = 0;
+    for (const Variant& value : values) check(buffer->put_Value(++index, &value));
+    check(cursor->InsertRow(buffer.get(), nullptr));
+  }
+  check(cursor->Flush());  // the rows are not committed before
+}
+
+// Stores a single new row. In a loop, each Store would wait for the disk: insert many rows with a cursor, and make
+// other changes of many rows in a transaction (ITransactions).
 inline Ref<IRow> addRow(const Ref<ITable>& table, std::initializer_list<Variant> values) {
   Ref<IRow> row;
   check(table->CreateRow(row.out()));
@@ -99,17 +115,15 @@ inline Ref<IWorkspace> build(const char* file, const Guid& factoryClass = CLSID_
   const auto workspace = newWorkspace(file, factoryClass, properties);
   const auto species =
       newTable(workspace, u"Species", {newField(u"Code", vornFieldTypeString), newField(u"Name", vornFieldTypeString)});
-  addRow(species, {u"QURO", u"English oak"});
-  addRow(species, {u"TICO", u"Small-leaved lime"});
-  addRow(species, {u"GIBI", u"Ginkgo"});
+  addRows(species, {{u"QURO", u"English oak"}, {u"TICO", u"Small-leaved lime"}, {u"GIBI", u"Ginkgo"}});
 
   const auto trees = newTable(workspace, u"Trees",
                               {newShapeField(vornGeometryPoint), newField(u"Species", vornFieldTypeString),
                                newField(u"Height", vornFieldTypeDouble)});
-  addRow(trees, {pointAt(20, 20), u"QURO", 18.5});
-  addRow(trees, {pointAt(60, 30), u"TICO", 9.0});
-  addRow(trees, {pointAt(80, 70), u"QURO", 24.0});
-  addRow(trees, {pointAt(30, 80), u"GIBI", 6.0});
+  addRows(trees, {{pointAt(20, 20), u"QURO", 18.5},
+                  {pointAt(60, 30), u"TICO", 9.0},
+                  {pointAt(80, 70), u"QURO", 24.0},
+                  {pointAt(30, 80), u"GIBI", 6.0}});
   return workspace;
 }
 
