@@ -141,11 +141,11 @@ struct IClass : IUnknown {
 //   error::ColumnNotFound. The filter is read when the method is called, and may be changed afterwards.
 // - A recycling cursor reuses one row object. It is faster, but the row and the objects in it, such as its shape,
 //   are valid only until the next call to NextRow.
-// - Outside a transaction, every write commits by itself, which is slow for many rows; see ITransactions.
+// - Outside a transaction (ITransactions), every write waits for the disk: change many rows inside one.
 struct ITable : IClass {
   static constexpr Guid iid{"FCB01CB5-9F0B-11D0-BEC7-00805F7C4268"};
-  // Returns a new row that has its ObjectID and GlobalID but no other values, not even defaults (see
-  // IRowSubtypes::InitDefaultValues). The row is not in the table until IRow::Store is called.
+  // Returns a new row with an ObjectID and GlobalID but no other values, not even defaults (see IRowSubtypes).
+  // IRow::Store puts it into the table, and waits for the disk each time: to add many rows, use Insert instead.
   virtual HRESULT CreateRow(IRow** row) noexcept = 0;
   // Reads the row with this ObjectID into a new object. Fails with error::RowNotFound, or error::NoOidField.
   virtual HRESULT GetRow(int64_t oid, IRow** row) noexcept = 0;
