@@ -7,7 +7,6 @@
 #include <memory>
 #include <new>
 #include <utility>
-#include <vector>
 
 namespace vorn::storage {
 namespace {
@@ -16,7 +15,7 @@ constexpr sqlite3_int64 kMostMemory = 64 << 20;
 
 sqlite3_vfs* systemVfs() noexcept { return sqlite3_vfs_find("unix"); }
 
-// SQLite reads exactly the pieces that it has written, so none of them is divided between the memory and the file.
+// SQLite reads exactly the pieces that it has written, so each of them is either in memory or in the temporary file.
 class SavepointFile : public sqlite3_file {
  public:
   explicit SavepointFile(int flags) noexcept : sqlite3_file{&kMethods}, flags_(flags) {}
@@ -25,24 +24,31 @@ class SavepointFile : public sqlite3_file {
   static SavepointFile& of(sqlite3_file* file) noexcept { return *static_cast<SavepointFile*>(file); }
 
   int read(void* bytes, int size, sqlite3_int64 offset) const noexcept {
-    if (offset >= kMostMemory)
-      return rest_ ? rest()->pMethods->xRead(rest(), bytes, size, offset - kMostMemory) : SQLITE_IOERR_READ;
-    if (offset + size > static_cast<sqlite3_int64>(memory_.size())) return SQLITE_IOERR_READ;
-    std::memcpy(bytes, memory_.data() + offset, size);
+    if (offset + size > limit_) return rest_ ? rest()->pMethods->xRead(rest(), bytes, size, offset) : SQLITE_IOERR_READ;
+    if (offset + size > size_) return SQLITE_IOERR_READ;
+    std::memcpy(bytes, memory_.get() + offset, size);
     return SQLITE_OK;
   }
   int write(const void* bytes, int size, sqlite3_int64 offset) noexcept {
-    try {
-      if (offset >= kMostMemory) {
-        if (const int result = openRest()) return result;
-        return rest()->pMethods->xWrite(rest(), bytes, size, offset - kMostMemory);
-      }
-      if (offset + size > static_cast<sqlite3_int64>(memory_.size())) memory_.resize(offset + size);
-    } catch (const std::bad_alloc&) {
-      return SQLITE_IOERR_NOMEM;
+    if (offset + size > size_) grow(offset + size);
+    if (offset + size > limit_) {
+      if (const int result = openRest()) return result;
+      return rest()->pMethods->xWrite(rest(), bytes, size, offset);
     }
-    std::memcpy(memory_.data() + offset, bytes, size);
+    std::memcpy(memory_.get() + offset, bytes, size);
     return SQLITE_OK;
+  }
+  // Unlike a vector, this rarely copies a large block, nor needs the memory for two of them.
+  void grow(sqlite3_int64 needed) noexcept {
+    if (needed > limit_) return;
+    const sqlite3_int64 size = std::min(std::max(needed, 2 * size_), limit_);
+    if (auto* const larger = static_cast<char*>(sqlite3_realloc64(memory_.get(), size))) {
+      static_cast<void>(memory_.release());
+      memory_.reset(larger);
+      size_ = size;
+    } else {
+      limit_ = size_;
+    }
   }
   int close() noexcept {
     const int result = rest_ ? rest()->pMethods->xClose(rest()) : SQLITE_OK;
@@ -51,21 +57,29 @@ class SavepointFile : public sqlite3_file {
   }
 
   sqlite3_file* rest() const noexcept { return reinterpret_cast<sqlite3_file*>(rest_.get()); }
-  int openRest() {
+  int openRest() noexcept {
     if (rest_) return SQLITE_OK;
     sqlite3_vfs* const system = systemVfs();
-    auto memory = std::make_unique<char[]>(system->szOsFile);
+    Memory memory(static_cast<char*>(sqlite3_malloc(system->szOsFile)));
+    if (!memory) return SQLITE_IOERR_NOMEM;
     auto* const file = reinterpret_cast<sqlite3_file*>(memory.get());
     const int result = system->xOpen(system, nullptr, file, flags_, nullptr);
     if (result == SQLITE_OK) rest_ = std::move(memory);
     return result;
   }
 
+  struct Free {
+    void operator()(char* memory) const noexcept { sqlite3_free(memory); }
+  };
+  using Memory = std::unique_ptr<char, Free>;
+
   static const sqlite3_io_methods kMethods;
 
   const int flags_;  // for the temporary file
-  std::vector<char> memory_;
-  std::unique_ptr<char[]> rest_;  // the temporary file, or null while the memory is sufficient
+  Memory memory_;
+  sqlite3_int64 size_ = 0;             // of the memory
+  sqlite3_int64 limit_ = kMostMemory;  // what ends behind this offset is in the temporary file, at the same offset
+  Memory rest_;                        // that file, or null until it is needed
 };
 
 const sqlite3_io_methods SavepointFile::kMethods = [] {

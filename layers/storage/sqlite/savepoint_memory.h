@@ -9,7 +9,7 @@
 namespace vorn::storage {
 
 // Returns the name of an SQLite VFS that is like the system's, except that it stores the first 64 MB of these copies in
-// memory, and only the rest in a temporary file.
+// memory, or less if there is no more, and only the rest in a temporary file.
 const char* vfsWithSavepointsInMemory() noexcept;
 
 }  // namespace vorn::storage
