@@ -29,8 +29,8 @@
 // In memory, ITable::GetRow and each hundred rows of a CLSID_TableSort search the destination for their keys. If the
 // relationship class is not stored, index its key fields, or each of these searches reads the whole destination. An
 // index does not help if the destination's key is a string and the source's a number or a GUID.
-// The same goes for the key of a destination with more than about a million rows. They take too much memory to be read
-// only once, so without an index they are read again for each part of the source.
+// In a file system workspace, the same goes for the key of a destination with more than about a million rows. They take
+// too much memory to be read only once, so without an index they are read again for each part of the source.
 #pragma once
 
 #include <vorn/tables.h>

@@ -1,4 +1,6 @@
 // Joins in memory, through the cursor that joined tables use.
+#include <fmt/format.h>
+
 #include <algorithm>
 #include <ranges>
 
@@ -226,7 +228,43 @@ TEST_F(JoinInMemory, CopiesTheDestinationOnlyIfItIsSmall) {
     return observed->table().searches.size();
   };
   EXPECT_EQ(searchesFor(u"Trees.OBJECTID, Pictures.Code"), 2u);  // one for the first batch, one for all rows
-  EXPECT_EQ(searchesFor(u"*"), 5u);                              // one for each batch, and an attempt to copy
+  EXPECT_EQ(searchesFor(u"*"), 3u);                              // one for an attempt to copy, and one for all keys
+}
+
+// They are found by their keys, and read one by one.
+TEST_F(JoinInMemory, JoinsTheSameRowsIfTheDestinationIsTooLargeToCopy) {
+  const auto field = newField(u"Picture", vornFieldTypeRaster);
+  check(field->putref_RasterDef(create<IRasterDef>(CLSID_RasterDef).get()));
+  const auto pictures =
+      newTable(speciesFile, u"Pictures",
+               newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"Code", vornFieldTypeString, 10), field}));
+  const auto picture = create<IRasterValue>(CLSID_RasterValue);
+  check(picture->SetBytes("pixels", 6));
+  for (const char16_t* code : {u"q", u"b", u"q", u"x"}) insert(pictures, {{}, Variant(code), picture});
+  insert(pictures, {{}, Variant::null(), picture});
+  const auto cursor = openInsert(trees);
+  for (int i = 0; i < 600; ++i)
+    check(cursor->InsertRow(newBuffer(trees, {{}, {}, i % 3 ? Variant(i % 2 ? u"q" : u"z") : Variant::null()}).get(),
+                            nullptr));
+  check(cursor->Flush());
+
+  for (const bool hasMany : {false, true}) {
+    const auto relation =
+        hasMany ? relate(trees, pictures, u"Species", u"Code") : relate(pictures, trees, u"Code", u"Species");
+    for (const bool isLeftOuter : {false, true}) {
+      const Join join{relation, trees, pictures, isLeftOuter};
+      const auto joined = [&](const char16_t* fields) {
+        std::string pairs;
+        const auto rows = search(join, where(u"", fields), true);
+        int32_t destinationId = -1;
+        check(rows->FindField(BString(u"Pictures.OBJECTID"), &destinationId));
+        while (const auto row = next(rows))
+          pairs += fmt::format("{}-{} ", oidOf(row), textOf(valueOf(row, destinationId)));
+        return pairs;
+      };
+      EXPECT_EQ(joined(u"*"), joined(u"Trees.OBJECTID, Pictures.OBJECTID")) << hasMany << isLeftOuter;
+    }
+  }
 }
 
 // --- The two rows ------------------------------------------------------------------------------------

@@ -53,8 +53,7 @@ CopiedRows::CopiedRows(KeyField key, IQueryFilter& filter, std::vector<int32_t> 
 
 void CopiedRows::add(IRow& row) {
   if (next_.size() == kNone) throw std::bad_alloc();
-  constexpr size_t kBytesPerRow = 100, kBytesPerValue = 32;  // of the containers and the allocations
-  size_ += kBytesPerRow + fields_.size() * kBytesPerValue;
+  size_ += bytesFor(fields_.size());
   for (const int32_t field : fields_) {
     Variant& value = values_.emplace_back();
     check(row.get_Value(field, &value));

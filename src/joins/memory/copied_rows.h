@@ -26,6 +26,8 @@ class CopiedRows {
   CopiedRows(KeyField key, IQueryFilter& filter, std::vector<int32_t> fields, bool keepsAll);
   // False if reading stopped because the rows would take more than 256 MB. Then this object is of no use.
   bool areComplete() const noexcept { return size_ <= kMostBytes; }
+  // Whether that can be avoided for this number of rows with different keys.
+  static bool mayFit(int64_t rows, size_t fields) noexcept { return rows * bytesFor(fields) <= kMostBytes; }
   int64_t keyCount() const noexcept { return std::ssize(byKey_); }
 
   ITable& table() const noexcept { return key_.table(); }
@@ -43,6 +45,8 @@ class CopiedRows {
   void add(IRow& row);
 
   static constexpr size_t kMostBytes = 256 << 20;
+  // The containers and the allocations of a row without the contents of its values.
+  static constexpr size_t bytesFor(size_t fields) noexcept { return 100 + 32 * fields; }
 
   struct List {
     Position first = kNone, last = kNone;

@@ -1,7 +1,11 @@
 #include "joins/memory/joined_pairs.h"
 
+#include <algorithm>
+#include <span>
+
 #include <vorn/collections.h>
 #include <vorn/errors.h>
+#include <vorn/time_values.h>
 
 #include "core/relationships/key_search.h"
 #include "core/schema/field_lookup.h"
@@ -103,10 +107,81 @@ class KeyedPairs final : public JoinedPairs {
   Ref<CopiedRow> destination_;
 };
 
+// Finds the ObjectIDs of the related rows by their key, and then reads the rows one by one. This is for destinations
+// that are too large for a copy: it takes 16 bytes for each row.
+class LookedUpPairs final : public JoinedPairs {
+ public:
+  LookedUpPairs(const JoinSettings& join, const SearchPlan& plan, KeyField sourceKey, KeyField destinationKey,
+                Ref<ICursor> sources, Ref<IRowLookup> lookup)
+      : join_(join),
+        isLeftOuter_(plan.isLeftOuter),
+        joinsAllRelated_(vorn::joins::joinsAllRelated(join)),
+        sourceKey_(std::move(sourceKey)),
+        destinationKey_(std::move(destinationKey)),
+        sources_(std::move(sources)),
+        lookup_(std::move(lookup)) {
+    const Ref<IQueryFilter> filter = selections::copyOfFilter(plan.destinationFilter.get());
+    check(filter->put_SubFields(BString(destinationKey_.idAndKeyColumns())));
+    Ref<ICursor> rows;
+    check(destinationKey_.table().Search(filter.get(), VARIANT_TRUE, rows.out()));
+    for (Ref<IRow> row; fetched(rows->NextRow(row.out()));)
+      if (const auto key = destinationKey_.usableKeyOf(destinationKey_.valueIn(*row)))
+        ids_.push_back({RelationKey::Hash()(*key), ask(*row, &IRow::get_OID)});
+    std::ranges::stable_sort(ids_, {}, &Entry::hash);
+  }
+
+  JoinedPair next() override {
+    for (;;) {
+      while (!candidates_.empty()) {
+        const int64_t id = candidates_.front().id;
+        candidates_ = candidates_.subspan(1);
+        if (!isRelated(id)) continue;
+        isUnpaired_ = false;
+        if (!joinsAllRelated_) candidates_ = {};
+        return {source_.get(), destination_.get()};
+      }
+      if (std::exchange(isUnpaired_, false) && isLeftOuter_) return {source_.get()};
+      if (!fetched(sources_->NextRow(source_.out()))) return {};
+      isUnpaired_ = true;
+      key_ = destinationKey_.usableKeyOf(sourceKey_.valueIn(*source_));
+      if (!key_) continue;
+      const size_t hash = RelationKey::Hash()(*key_);
+      candidates_ = {std::ranges::lower_bound(ids_, hash, {}, &Entry::hash),
+                     std::ranges::upper_bound(ids_, hash, {}, &Entry::hash)};
+    }
+  }
+
+ private:
+  struct Entry {
+    size_t hash;  // of the key
+    int64_t id;
+  };
+
+  // Another key may have the same hash, and the row may have been changed or deleted meanwhile.
+  bool isRelated(int64_t id) {
+    const HRESULT result = lookup_->GetRow(id, destination_.out());
+    if (result == error::RowNotFound) return false;
+    check(result);
+    requireCurrentFields(join_);
+    return destinationKey_.usableKeyOf(destinationKey_.valueIn(*destination_)) == key_;
+  }
+
+  const JoinSettings& join_;
+  const bool isLeftOuter_, joinsAllRelated_;
+  const KeyField sourceKey_, destinationKey_;
+  const Ref<ICursor> sources_;
+  const Ref<IRowLookup> lookup_;
+  std::vector<Entry> ids_;  // by their hash, and then in the order of the rows
+  Ref<IRow> source_, destination_;
+  std::optional<RelationKey> key_;     // of the source
+  std::span<const Entry> candidates_;  // the rows that may be related to the source
+  bool isUnpaired_ = false;            // whether the source has had no pair yet
+};
+
 // Asks the relationship class for the pairs of one batch of source rows after the other. Such a batch holds all related
 // rows in memory, so the rows of a source that may have many of them are searched for that source alone. Once it is
-// clear that there are many source rows, KeyedPairs takes over, unless a relationship table relates the rows or the
-// destination is too large for a copy.
+// clear that there are many source rows, KeyedPairs or LookedUpPairs takes over, unless a relationship table relates
+// the rows.
 class BatchedPairs final : public JoinedPairs {
  public:
   BatchedPairs(const JoinSettings& join, const SearchPlan& plan, OpenSource openSource, VARIANT_BOOL recycling)
@@ -152,17 +227,27 @@ class BatchedPairs final : public JoinedPairs {
     source_ = nullptr;
     if (wasLastBatch_) return false;
     if (sourceCount_ && keys_.areEqual && sourceCount_ >= sourcesWorthCopying()) {
-      const auto rows =
-          std::make_shared<const CopiedRows>(destinationKey_, *selections::copyOfFilter(plan_.destinationFilter.get()),
-                                             plan_.destinationFields, joinsAllRelated(join_));
-      requireCurrentFields(join_);
-      if (rows->areComplete()) {
-        rest_ = std::make_unique<KeyedPairs>(sourceKey_, plan_.isLeftOuter, remainingSources(), recycling_, rows);
+      const Ref<IRowLookup> lookup = lookUpDestination();
+      int64_t keyCount = 0;
+      if (!lookup || !joinsAllRelated(join_) || mayFitInMemory()) {
+        const auto rows = std::make_shared<const CopiedRows>(destinationKey_,
+                                                             *selections::copyOfFilter(plan_.destinationFilter.get()),
+                                                             plan_.destinationFields, joinsAllRelated(join_));
+        requireCurrentFields(join_);
+        if (rows->areComplete()) {
+          rest_ = std::make_unique<KeyedPairs>(sourceKey_, plan_.isLeftOuter, remainingSources(), recycling_, rows);
+          return true;
+        }
+        keyCount = rows->keyCount();
+      }
+      if (lookup) {
+        rest_ = std::make_unique<LookedUpPairs>(join_, plan_, sourceKey_, destinationKey_, remainingSources(), lookup);
+        requireCurrentFields(join_);
         return true;
       }
       // Each batch may read the whole destination, so make the batches as large as the memory allows.
       constexpr int64_t kCopiesPerRow = 16;  // more than enough to take the memory of a pair of row objects
-      batchSize_ = std::max(batchSize_, rows->keyCount() / kCopiesPerRow);
+      batchSize_ = std::max(batchSize_, keyCount / kCopiesPerRow);
       sourcesWorthCopying_ = INT64_MAX;
     }
     readBatch();
@@ -212,6 +297,23 @@ class BatchedPairs final : public JoinedPairs {
       sourcesWorthCopying_ = count / (isOneByOne ? 64 : 16);  // the rows that are copied in the time of one search
     }
     return *sourcesWorthCopying_;
+  }
+
+  // Counting the rows takes a small part of the time that it takes to copy as many as fit.
+  bool mayFitInMemory() const {
+    int64_t count = 0;
+    check(join_.destination->RowCount(selections::copyOfFilter(plan_.destinationFilter.get()).get(), &count));
+    return CopiedRows::mayFit(count, plan_.destinationFields.size());
+  }
+
+  // Returns null if the table cannot fetch single rows, or not as the filter demands.
+  Ref<IRowLookup> lookUpDestination() const {
+    const auto timed = query<IQueryFilter3>(plan_.destinationFilter);
+    const auto factory = query<IRowLookupFactory>(join_.destination);
+    Ref<IRowLookup> lookup;
+    if (factory && !(timed && ask(*timed, &IQueryFilter3::get_OutputTimeOffset)))
+      check(factory->CreateRowLookup(nullptr, recycling_, lookup.out()));
+    return lookup;
   }
 
   // A batch needs row objects of its own, but recycled rows are much faster. So the search is opened again, and skips
