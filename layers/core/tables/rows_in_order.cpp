@@ -13,8 +13,12 @@ class OrderedRows final : public Implements<OrderedRows, ReadingCursor, When<Fea
   static constexpr ClassInfo about{.name = u"OrderedRows"};
   using Search = std::function<Ref<ICursor>(std::span<const int64_t>)>;
 
-  OrderedRows(ITable& table, std::vector<int64_t> ids, Search search)
-      : table_(&table), fields_(ask(table, &ITable::get_Fields)), ids_(std::move(ids)), search_(std::move(search)) {
+  OrderedRows(ITable& table, std::vector<int64_t> ids, Search search, size_t idsPerSearch)
+      : table_(&table),
+        fields_(ask(table, &ITable::get_Fields)),
+        ids_(std::move(ids)),
+        search_(std::move(search)),
+        idsPerSearch_(idsPerSearch) {
     offerFeaturesOf(&table);
     searchNextPart();
   }
@@ -28,8 +32,7 @@ class OrderedRows final : public Implements<OrderedRows, ReadingCursor, When<Fea
 
  private:
   bool searchNextPart() {
-    constexpr size_t kIdsPerSearch = 500;
-    const auto part = std::span(ids_).subspan(searched_, std::min(kIdsPerSearch, ids_.size() - searched_));
+    const auto part = std::span(ids_).subspan(searched_, std::min(idsPerSearch_, ids_.size() - searched_));
     if (part.empty()) return false;
     std::unordered_map<int64_t, std::vector<Ref<IRow>>> byId;  // a joined table can have several rows with an id
     const Ref<ICursor> found = search_(part);
@@ -48,6 +51,7 @@ class OrderedRows final : public Implements<OrderedRows, ReadingCursor, When<Fea
   const Ref<IFields> fields_;
   const std::vector<int64_t> ids_;
   const Search search_;
+  const size_t idsPerSearch_;
   size_t searched_ = 0;  // the number of ids
   std::vector<Ref<IRow>> rows_;
   size_t next_ = 0;
@@ -56,8 +60,8 @@ class OrderedRows final : public Implements<OrderedRows, ReadingCursor, When<Fea
 }  // namespace
 
 Ref<ICursor> rowsInOrder(ITable& table, std::vector<int64_t> ids,
-                         std::function<Ref<ICursor>(std::span<const int64_t> ids)> search) {
-  return make<OrderedRows, ICursor>(table, std::move(ids), std::move(search));
+                         std::function<Ref<ICursor>(std::span<const int64_t> ids)> search, size_t idsPerSearch) {
+  return make<OrderedRows, ICursor>(table, std::move(ids), std::move(search), idsPerSearch);
 }
 
 }  // namespace vorn

@@ -11,9 +11,9 @@
 namespace vorn {
 
 // Returns a cursor over the rows with these ObjectIDs, in the order of the list. `search` finds the rows of a part of
-// the list, in any order and without recycling; the cursor keeps the table alive for it. Throws if the first search
-// fails.
+// the list, in any order and without recycling; the cursor keeps the table alive for it. The cursor holds all rows of a
+// part, so choose large parts only if each search takes long. Throws if the first search fails.
 Ref<ICursor> rowsInOrder(ITable& table, std::vector<int64_t> ids,
-                         std::function<Ref<ICursor>(std::span<const int64_t> ids)> search);
+                         std::function<Ref<ICursor>(std::span<const int64_t> ids)> search, size_t idsPerSearch = 500);
 
 }  // namespace vorn

@@ -153,9 +153,12 @@ HRESULT QueryTable::GetRows(VARIANT oids, VARIANT_BOOL recycling, ICursor** curs
       check(open_.result->GetRows(oids, recycling, rows.out()));
       return make<QueryTableCursor, ICursor>(*this, open_, std::move(rows), nullptr, recycling);
     }
-    return rowsInOrder(*this, std::move(ids), [this](std::span<const int64_t> part) {
+    const auto searchPart = [this](std::span<const int64_t> part) {
       return search(newFilter({}, {}, selections::idSetOf(part).get()).get(), VARIANT_FALSE);
-    });
+    };
+    if (!open_.hasNumbers()) return rowsInOrder(*this, std::move(ids), searchPart);
+    constexpr size_t kIdsPerPass = 20'000;  // each search for numbers reads the whole query
+    return rowsInOrder(*this, std::move(ids), searchPart, kIdsPerPass);
   });
 }
 
