@@ -228,7 +228,9 @@ Ref<ICursor> searchIds(const RowRequest& request, IFIDSet& ids, Batching batchin
   if (evaluatesIdSets(*request.table)) return openOnce(request, searchWithIdSet(request, ids), batching.failsAsEFail);
   const Ref<IFIDSet> allowed = takeAllowedIds(*request.filter, ids);
   const FilterUse use(*request.filter);
-  if (use.hasConditions() && !use.spansResult && ask(*allowed, &IFIDSet::Count) > static_cast<int64_t>(batching.size)) {
+  // The conditions may match all rows of a large table, so a few small batches cost less in the worst case.
+  const auto mostInBatches = static_cast<int64_t>(std::max(batching.size, Batching().size));
+  if (use.hasConditions() && !use.spansResult && ask(*allowed, &IFIDSet::Count) > mostInBatches) {
     check(request.filter->AddField(ask(*request.table, &ITable::get_OIDFieldName)));
     return openOnce(request, openTableCursor(request), batching.failsAsEFail, copyOfIdSet(*allowed));
   }
