@@ -1,5 +1,7 @@
 // Reads one field of a cursor's rows, to compute its statistics or to collect its distinct values.
 #include <optional>
+#include <string>
+#include <unordered_set>
 #include <vector>
 
 #include <vorn/data_statistics.h>
@@ -8,7 +10,7 @@
 
 #include "core/schema/field_lookup.h"
 #include "framework/collections/enumerators.h"
-#include "framework/collections/hash_containers.h"
+#include "framework/text/utf8.h"
 #include "platform/answer.h"
 #include "platform/component.h"
 #include "platform/system/escape_key.h"
@@ -86,7 +88,7 @@ class DataStatistics final : public Implements<DataStatistics, IDataStatistics> 
       uniqueTally_ = 0;
       std::vector<Variant> found;
       const bool finished = readValues(field, [&](Variant& value) {
-        if (!value.isNull() && seen_.insert(stringForm(value)).second) found.push_back(std::move(value));
+        if (!value.isNull() && seen_.insert(toUtf8(stringForm(value))).second) found.push_back(std::move(value));
         ++passCount_;
       });
       if (!finished) return std::nullopt;
@@ -127,7 +129,9 @@ class DataStatistics final : public Implements<DataStatistics, IDataStatistics> 
   int32_t uniqueTally_ = 0;
   VARIANT_BOOL auxiliaryFlag_ = VARIANT_FALSE;
   Ref<IComputedStatistics> statistics_;
-  StringHashSet seen_;  // the string forms of the distinct values since the cursor was set
+  // The string forms of the distinct values since the cursor was set, as UTF-8 because that often takes half the
+  // memory.
+  std::unordered_set<std::string> seen_;
 };
 
 }  // namespace vorn
