@@ -2,6 +2,7 @@
 
 #include <sys/random.h>
 
+#include <array>
 #include <cstring>
 
 namespace vorn {
@@ -10,11 +11,16 @@ namespace {
 constexpr std::u16string_view kGuidForm = u"{00000000-0000-0000-0000-000000000000}";
 constexpr int8_t kByteOrder[] = {3, 2, 1, 0, 5, 4, 7, 6, 8, 9, 10, 11, 12, 13, 14, 15};  // in the order of the text
 
-int digitValue(char16_t c) {
-  if (c >= '0' && c <= '9') return c - '0';
-  c |= 0x20;
-  return c >= 'a' && c <= 'f' ? c - 'a' + 10 : -1;
-}
+// The values of the hexadecimal digits, and -1 for other characters. Comparisons would take several times as long,
+// because no processor can predict the digits of a GUID.
+constexpr auto kDigitValues = [] {
+  std::array<int8_t, 128> values{};
+  values.fill(-1);
+  for (int8_t i = 0; i < 10; ++i) values['0' + i] = i;
+  for (int8_t i = 0; i < 6; ++i) values['a' + i] = values['A' + i] = static_cast<int8_t>(10 + i);
+  return values;
+}();
+int digitValue(char16_t c) { return c < kDigitValues.size() ? kDigitValues[c] : -1; }
 
 }  // namespace
 
