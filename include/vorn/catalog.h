@@ -33,7 +33,8 @@ struct IXMLSerialize;
 // One row of the catalog's table of items (CLSID_CatalogItem). It is a plain value: ICatalogEdit stores its changes.
 //
 // The table's row also holds what is read on demand, such as the documentation. ICatalogEdit::UpdateItem writes only
-// the properties that the item has read or that were set.
+// the properties that were set on this object, and the documentation if its document was edited. All others stay as
+// they are stored, even if somebody has changed them since this object was read.
 struct ICatalogItem : IUnknown {
   static constexpr Guid iid{"27BF2455-F732-435B-9D90-A536B1BA726B"};
   virtual HRESULT get_UUID(Guid* uuid) noexcept = 0;       // zero until the item is stored
@@ -69,10 +70,9 @@ struct ICatalogItem : IUnknown {
   virtual HRESULT put_URL(BSTR url) noexcept = 0;
   virtual HRESULT get_Type(Guid* type) noexcept = 0;
   virtual HRESULT put_Type(const Guid& type) noexcept = 0;
-  // The metadata document, read from the catalog on first use.
+  // The metadata document, read from the catalog on first use. Null removes it. Its XML comments are not stored.
   virtual HRESULT get_Documentation(IPropertySet** document) noexcept = 0;
-  virtual HRESULT putref_Documentation(
-      IPropertySet* document) noexcept = 0;  // null removes it; comments are not stored
+  virtual HRESULT putref_Documentation(IPropertySet* document) noexcept = 0;
   // Whether the definition describes a dataset elsewhere.
   virtual HRESULT get_IsLink(VARIANT_BOOL* isLink) noexcept = 0;
   virtual HRESULT put_IsLink(VARIANT_BOOL isLink) noexcept = 0;
@@ -259,6 +259,7 @@ struct ICatalogEdit : IUnknown {
   // updates the paths of the item and of everything in it. E_INVALIDARG if the item would then be in itself.
   virtual HRESULT AddRelationship(ICatalogRelationship* relationship, ICatalogRelationship** added) noexcept = 0;
   virtual HRESULT DeleteRelationship(const Guid& uuid) noexcept = 0;
+  // Writes all properties of the relationship, so read it again before you change it.
   virtual HRESULT UpdateRelationship(ICatalogRelationship* relationship) noexcept = 0;
 };
 
@@ -326,10 +327,10 @@ struct ICatalogDatasetSchemaCache : IUnknown {
 // The metadata of datasets, found by type and name.
 struct ICatalogDatasetMetadata : IUnknown {
   static constexpr Guid iid{"68717B74-DE75-47B8-8C5C-9C8EF98E8217"};
-  virtual HRESULT GetDocumentation(const Guid& type, BSTR name,
-                                   IPropertySet** document) noexcept = 0;  // S_FALSE if none
-  virtual HRESULT SetDocumentation(const Guid& type, BSTR name,
-                                   IPropertySet* document) noexcept = 0;  // null removes it
+  // Returns S_FALSE and null if the dataset has no metadata.
+  virtual HRESULT GetDocumentation(const Guid& type, BSTR name, IPropertySet** document) noexcept = 0;
+  // Null removes the metadata.
+  virtual HRESULT SetDocumentation(const Guid& type, BSTR name, IPropertySet* document) noexcept = 0;
 };
 
 // Implemented by workspaces of the newer kind.

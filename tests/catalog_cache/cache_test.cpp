@@ -4,7 +4,6 @@
 #include <vorn/schema_caches.h>
 
 #include "catalog_cache/cached_catalog.h"
-#include "support/overlay.h"
 
 namespace vorn::stored {
 namespace {
@@ -36,7 +35,13 @@ TEST_F(CatalogCacheTest, TheSwitchesDecideWhetherItemsAreCached) {
 }
 
 TEST_F(CatalogCacheTest, ARefreshShowsWhatAnotherConnectionHasDone) {
-  const Guid kept = folder(u"Kept"), renamed = folder(u"Renamed"), removed = folder(u"Removed");
+  const Guid kept = folder(u"Kept"), renamed = add(kTableItemType, u"Renamed"), removed = folder(u"Removed");
+  const auto tableName = [&] {
+    BString name;
+    EXPECT_EQ(catalog_->GetTableItemName(renamed, name.out()), S_OK) << lastError();
+    return name.str();
+  };
+  EXPECT_EQ(tableName(), u"Renamed");
   ASSERT_EQ(cache_->EnableCache(), S_OK) << lastError();
   EXPECT_FALSE(isStale());
 
@@ -55,18 +60,35 @@ TEST_F(CatalogCacheTest, ARefreshShowsWhatAnotherConnectionHasDone) {
   EXPECT_TRUE(isCached(kept));
   EXPECT_TRUE(isCached(ask(*added, &ICatalogItem::get_UUID)));
   EXPECT_EQ(ask(*item(renamed), &ICatalogItem::get_Name).view(), u"New name");
+  EXPECT_EQ(tableName(), u"New name");
   EXPECT_FALSE(item(removed));
   EXPECT_EQ(result_, error::ItemNotFound);
+}
+
+TEST_F(CatalogCacheTest, EditsReadWhatOtherConnectionsHaveChanged) {
+  const Guid town = folder(u"Town");
+  ASSERT_EQ(cache_->EnableCache(), S_OK) << lastError();
+  const OtherConnection other(folder_);
+  Ref<ICatalogItem> changed;
+  ASSERT_EQ(other.search->GetItem(town, changed.out()), S_OK);
+  ASSERT_EQ(changed->put_Name(BString(u"City")), S_OK);
+  ASSERT_EQ(other.edit->UpdateItem(changed.get()), S_OK) << lastError();
+
+  const Guid trees = add(kTableItemType, u"Trees", town);
+  ASSERT_EQ(result_, S_OK) << lastError();
+  EXPECT_EQ(ask(*item(trees), &ICatalogItem::get_Path).view(), u"\\City\\Trees");
+  const auto metadata = query<ICatalogDatasetMetadata>(catalog_);
+  EXPECT_EQ(metadata->SetDocumentation(kFolderItemType, BString(u"Town"), nullptr), error::ItemNotFound);
+  EXPECT_EQ(metadata->SetDocumentation(kFolderItemType, BString(u"City"), nullptr), S_OK) << lastError();
 }
 
 TEST_F(CatalogCacheTest, ARollbackEmptiesTheCacheButARefusedEditDoesNot) {
   const Guid town = folder(u"Town");
   add(kTableItemType, u"Streets", town);
   ASSERT_EQ(cache_->EnableCache(), S_OK) << lastError();
-  const auto cached = item(town);
   add(kTableItemType, u"Streets", town);
   EXPECT_EQ(result_, error::ItemPathExists);
-  EXPECT_TRUE(sameObject(item(town).get(), cached.get())) << "the tables were loaded again";
+  EXPECT_TRUE(isInMemory(town));
 
   const auto transactions = query<ITransactions>(workspace_);
   Guid found;
@@ -121,7 +143,7 @@ TEST_F(CatalogCacheTest, ItemsAreCachedAsTheyAreStored) {
   ASSERT_EQ(edit_->AddItem(trees.get(), {}, added.out()), S_OK) << lastError();
   const Guid uuid = ask(*added, &ICatalogItem::get_UUID);
   ASSERT_TRUE(isCached(uuid));
-  EXPECT_FALSE(sameObject(item(uuid).get(), added.get())) << "a change of the result would change the cache";
+  ASSERT_EQ(added->put_URL(BString(u"not stored")), S_OK);
   EXPECT_TRUE(ask(*item(uuid), &ICatalogItem::get_Documentation));
 
   // An item that was read with a few columns lacks the others, but does not remove them.

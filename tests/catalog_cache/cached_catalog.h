@@ -4,6 +4,7 @@
 #include <vorn/catalog.h>
 
 #include "catalog_edits/catalogs.h"
+#include "support/overlay.h"
 
 namespace vorn::stored {
 
@@ -23,11 +24,13 @@ class CachedCatalogTest : public CatalogTest {
  protected:
   bool isStale() { return ask(*cache_, &ICatalogDatasetSchemaCache::get_IsStale) != VARIANT_FALSE; }
 
-  // The cache returns the same object each time, and the tables a new one.
-  bool isCached(const Guid& item) {
-    const auto first = this->item(item), second = this->item(item);
-    return first && sameObject(first.get(), second.get());
+  // Whether the item is found while the workspace cannot open any table.
+  bool isInMemory(const Guid& item) {
+    const Without<IWorkspaceOpen> noTables(workspace_);
+    return this->item(item) != nullptr;
   }
+  // The same after a search, which may load the cache.
+  bool isCached(const Guid& item) { return this->item(item) && isInMemory(item); }
 
   Ref<ICatalogDatasetSchemaCache> cache_ = query<ICatalogDatasetSchemaCache>(catalog_);
 };

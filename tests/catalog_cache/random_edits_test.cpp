@@ -1,8 +1,7 @@
 // Random edits of a catalog, compared with a plain model after each step.
 //
-// The cached and the uncached catalog give the same answers, except that
-//   - the cache sorts lists by UUID, and the tables by ObjectID;
-//   - the cache returns its own objects, so a client sees the changes that it has made to them but not saved.
+// The cached and the uncached catalog give the same answers, except that the cache sorts lists by UUID, and the tables
+// by ObjectID.
 #include <map>
 #include <random>
 #include <set>
@@ -144,6 +143,7 @@ class RandomCatalogEdits : public CachedCatalogTest, public testing::WithParamIn
       const Ref<ICatalogItem> stored = item(uuid);
       ASSERT_EQ(stored ? nameOf(stored) : u"", found == world_.things.end() ? u"" : found->second.name);
       if (!stored) continue;
+      ASSERT_EQ(stored->put_Name(BString(u"Not stored")), S_OK);
       const Thing& thing = found->second;
       EXPECT_EQ(isCached(uuid), isEnabled_);
       if (thing.type == kFeatureClassItemType) classes.insert(thing.name);

@@ -185,6 +185,21 @@ TEST_F(CatalogEdits, AnUpdateWritesTheItemThatHasTheUUID) {
   EXPECT_EQ(edit_->UpdateItem(newItem(kFolderItemType, u"New").get()), E_FAIL);
 }
 
+TEST_F(CatalogEdits, AnUpdateKeepsWhatOthersHaveChanged) {
+  const Guid town = folder(u"Town");
+  const auto mine = item(town), theirs = item(town);
+  ASSERT_EQ(theirs->put_Name(BString(u"City")), S_OK);
+  ASSERT_EQ(edit_->UpdateItem(theirs.get()), S_OK) << lastError();
+  ASSERT_EQ(mine->put_URL(BString(u"town")), S_OK);
+  const auto transaction = query<ITransactions>(workspace_);
+  ASSERT_EQ(transaction->StartTransaction(), S_OK);
+  ASSERT_EQ(edit_->UpdateItem(mine.get()), S_OK) << lastError();
+  ASSERT_EQ(transaction->AbortTransaction(), S_OK);
+  ASSERT_EQ(edit_->UpdateItem(mine.get()), S_OK) << lastError();
+  EXPECT_EQ(sql("SELECT Name || PhysicalName || Path || URL FROM Test_Items WHERE Name <> ''"),
+            std::vector<std::string>{"CityCITY\\Citytown"});
+}
+
 // Each trigger makes one statement of an edit fail.
 TEST_F(CatalogEdits, AnEditThatFailsHalfwayChangesNothing) {
   const Guid kind{"0C1B9F1E-25C5-4B8F-9A4A-5C3B2B1D7E01"};

@@ -43,6 +43,22 @@ TEST_F(CatalogSearch, NamesakesHaveTheirOwnDocumentation) {
   });
 }
 
+TEST_F(CatalogSearch, AnUpdateStoresADocumentOnlyIfItWasEdited) {
+  const auto metadata = query<ICatalogDatasetMetadata>(catalog_);
+  const Guid trees = addItem(kFeatureClassItemType, u"Trees");
+  const BString name(u"Trees");
+  ASSERT_EQ(metadata->SetDocumentation(kFeatureClassItemType, name, newDocument(u"Oaks").get()), S_OK) << lastError();
+  const auto held = item(trees);
+  const auto document = query<IXmlPropertySet>(ask(*held, &ICatalogItem::get_Documentation));
+  ASSERT_EQ(metadata->SetDocumentation(kFeatureClassItemType, name, newDocument(u"Elms").get()), S_OK) << lastError();
+  ASSERT_EQ(edit_->UpdateItem(held.get()), S_OK) << lastError();
+  EXPECT_EQ(titleOf(ask(*item(trees), &ICatalogItem::get_Documentation)), "Elms");
+  const Variant title(u"Ashes");
+  ASSERT_EQ(document->SetPropertyX(BString(u"title"), &title, vornXmlText, vornXmlAddOrReplace, VARIANT_FALSE), S_OK);
+  ASSERT_EQ(edit_->UpdateItem(held.get()), S_OK) << lastError();
+  EXPECT_EQ(titleOf(ask(*item(trees), &ICatalogItem::get_Documentation)), "Ashes");
+}
+
 TEST_F(CatalogSearch, ContingentValuesBelongToTables) {
   const auto bytes = create<IByteBufferStream>(CLSID_MemoryStream);
   ASSERT_EQ(bytes->ImportFromMemory("abc", 3), S_OK);

@@ -110,6 +110,29 @@ TEST_F(CatalogSearch, FindsItemsByNameAndPath) {
             Texts{"O'Hara's oaks"});
 }
 
+TEST_F(CatalogSearch, ChangesThatAreNotStoredReachNobodyElse) {
+  const Guid town = folder(u"Town");
+  const auto find = [&](auto method, const Guid& uuid, auto& object) {
+    ASSERT_EQ((search_.get()->*method)(uuid, object.out()), S_OK) << lastError();
+  };
+  withAndWithoutCache([&] {
+    Ref<ICatalogItem> item;
+    Ref<ICatalogItemType> type;
+    Ref<ICatalogRelationshipType> relation;
+    for (int i = 0; i < 2; ++i) {
+      find(&ICatalogSearch::GetItem, town, item);
+      EXPECT_EQ(ask(*item, &ICatalogItem::get_Name).view(), u"Town");
+      check(item->put_Name(BString(u"Draft")));
+      find(&ICatalogSearch::GetItemType, kFolderItemType, type);
+      EXPECT_EQ(ask(*type, &ICatalogItemType::get_Name).view(), u"Folder");
+      check(type->put_Name(BString(u"Draft")));
+      find(&ICatalogSearch::GetRelationshipType, kFolderInFolder, relation);
+      EXPECT_TRUE(ask(*relation, &ICatalogRelationshipType::get_IsContainment));
+      check(relation->put_IsContainment(VARIANT_FALSE));
+    }
+  });
+}
+
 TEST_F(CatalogSearch, TreesEndAtCyclesAndHiddenItems) {
   const Guid town = folder(u"Town"), parks = folder(u"Parks", town);
   const Guid trees = addItem(kFeatureClassItemType, u"Trees", parks);

@@ -201,8 +201,7 @@ Ref<ICatalogItem> Publication::findItem(const Guid& uuid) {
   if (uuid == Guid{}) return item;
   const HRESULT result = search_->GetItem(uuid, item.out());
   check(result == error::ItemNotFound ? SetErrorInfo(0, nullptr) : result);
-  // The catalog's cache may hold the found object.
-  return item ? ask(*queryOrThrow<ICatalogItemImpl>(item), &ICatalogItemImpl::Clone) : item;
+  return item;
 }
 
 // --- What the system tables say ------------------------------------------------------------------

@@ -1,6 +1,4 @@
 // Copies of the tables of items and relationships, with the indexes that the cache's lookups need.
-//
-// The keys are copied from each object when it is put in, because a client may change the object later.
 #pragma once
 
 #include <set>

@@ -112,7 +112,10 @@ void CatalogCache::disable() noexcept {
   drop(RelationshipRows);
 }
 
-void CatalogCache::refresh() { load(*catalog_.workspace(), isEnabled_ ? kAllTables : kTypeTables); }
+void CatalogCache::refresh() {
+  load(*catalog_.workspace(), isEnabled_ ? kAllTables : kTypeTables);
+  catalog_.tableNames = {};
+}
 
 void CatalogCache::release() noexcept {
   for (const Table table : {ItemTypes, RelationshipTypes, ItemRows, RelationshipRows}) drop(table);

@@ -7,8 +7,7 @@
 // decides that itself: it never holds replicas, historical markers and their relationships, because these change
 // without the catalog. Any other Answer is final.
 //
-// Lookups find the same as a search of the tables, only that lists are sorted by UUID. The objects are shared with the
-// cache.
+// Lookups find the same as a search of the tables, only that lists are sorted by UUID. Each returns new objects.
 #pragma once
 
 #include <array>
@@ -103,11 +102,24 @@ class CatalogCache {
   void disablePermanently() noexcept { isSuppressed_ = true; }
   bool canBeEnabled() const noexcept { return !isSuppressed_; }
   bool hasItems() const noexcept { return items_ && relationships_; }
-  void refresh();  // loads the tables that have changed since they were read
+  void refresh();  // loads the tables that have changed since they were read, and clears the catalog's TableNames
   bool isStale();
   void release() noexcept;  // the next lookup loads the tables again
 
   // --- For CatalogState and CatalogChange ------------------------------------------------------------
+
+  // While one exists, items and relationships are read from the tables: an edit that relied on rows that another
+  // connection has changed meanwhile would store wrong values, such as paths.
+  class Pause {
+   public:
+    explicit Pause(CatalogCache& cache) noexcept : cache_(cache) { ++cache_.pauses_; }
+    ~Pause() { --cache_.pauses_; }
+    Pause(const Pause&) = delete;
+    Pause& operator=(const Pause&) = delete;
+
+   private:
+    CatalogCache& cache_;
+  };
 
   // Calls reset if the workspace has rolled anything back since the last call.
   void checkForRollbacks(IWorkspace& workspace);
@@ -144,6 +156,7 @@ class CatalogCache {
   bool isEnabled_ = false;
   bool isSuppressed_ = false;
   bool haveTypesChanged_ = false;  // since they were last loaded
+  int pauses_ = 0;
   uint64_t version_ = 0;
   uint64_t rollbacks_ = 0;  // of the workspace, at the last check
   // The copies of the tables. Each has a timestamp object from the first attempt to load it until it is dropped.

@@ -4,6 +4,7 @@
 #include "catalog/cache/catalog_cache.h"
 #include "catalog/cache/uncached_types.h"
 #include "catalog/dataset/catalog_state.h"
+#include "platform/or_throw.h"
 
 namespace vorn::catalog {
 namespace {
@@ -11,10 +12,24 @@ namespace {
 template <class I>
 using SortedObjects = std::map<Guid, Ref<I>, UuidOrder>;
 
+// Callers get copies, because they may change them without storing that. Null stays null.
+template <class Impl, class I>
+Ref<I> copyAs(const Ref<I>& object) {
+  return object ? ask(*queryOrThrow<Impl>(object), &Impl::Clone) : nullptr;
+}
+Ref<ICatalogItem> copyOf(const Ref<ICatalogItem>& item) { return copyAs<ICatalogItemImpl>(item); }
+Ref<ICatalogRelationship> copyOf(const Ref<ICatalogRelationship>& relationship) {
+  return copyAs<ICatalogRelationshipImpl>(relationship);
+}
+Ref<ICatalogItemType> copyOf(const Ref<ICatalogItemType>& type) { return copyAs<ICatalogItemTypeImpl>(type); }
+Ref<ICatalogRelationshipType> copyOf(const Ref<ICatalogRelationshipType>& type) {
+  return copyAs<ICatalogRelationshipTypeImpl>(type);
+}
+
 template <class I>
 std::vector<Ref<I>> listOf(const SortedObjects<I>& objects) {
   std::vector<Ref<I>> list;
-  for (const auto& [uuid, object] : objects) list.push_back(object);
+  for (const auto& [uuid, object] : objects) list.push_back(copyOf(object));
   return list;
 }
 
@@ -33,7 +48,7 @@ bool CatalogCache::prepareTypes() {
 }
 
 bool CatalogCache::prepareItems() {
-  if (!isEnabled_ || !prepareTypes()) return false;
+  if (!isEnabled_ || pauses_ || !prepareTypes()) return false;
   if (!hasItems()) load(*catalog_.workspace(), kAllTables);
   return itemTypes_ && relationshipTypes_ && hasItems();
 }
@@ -74,28 +89,28 @@ std::unordered_set<Guid> CatalogCache::withSubtypes(const Guid& itemType) const 
 
 CatalogCache::Answer<Ref<ICatalogItemType>> CatalogCache::FindItemType(const Guid& uuid) {
   if (!prepareTypes()) return std::nullopt;
-  return itemTypes_->find(uuid);
+  return copyOf(itemTypes_->find(uuid));
 }
 
 CatalogCache::Answer<Ref<ICatalogItemType>> CatalogCache::FindItemTypeByName(std::u16string_view name) {
   if (!prepareTypes()) return std::nullopt;
-  return itemTypes_->findByName(name);
+  return copyOf(itemTypes_->findByName(name));
 }
 
 CatalogCache::Answer<Ref<ICatalogRelationshipType>> CatalogCache::FindRelationshipType(const Guid& uuid) {
   if (!prepareTypes()) return std::nullopt;
-  return relationshipTypes_->find(uuid);
+  return copyOf(relationshipTypes_->find(uuid));
 }
 
 CatalogCache::Answer<Ref<ICatalogRelationshipType>> CatalogCache::FindRelationshipTypeByName(std::u16string_view name) {
   if (!prepareTypes()) return std::nullopt;
-  return relationshipTypes_->findByName(name);
+  return copyOf(relationshipTypes_->findByName(name));
 }
 
 CatalogCache::Answer<Ref<ICatalogRelationshipType>> CatalogCache::FindContainmentType(const Guid& containerType,
                                                                                       const Guid& itemType) {
   if (!prepareTypes()) return std::nullopt;
-  return relationshipTypes_->findContainment(containerType, itemType);
+  return copyOf(relationshipTypes_->findContainment(containerType, itemType));
 }
 
 CatalogCache::Answer<std::vector<Ref<ICatalogRelationshipType>>> CatalogCache::GetAllRelationshipTypes() {
@@ -117,7 +132,8 @@ CatalogCache::Answer<std::vector<Guid>> CatalogCache::CollectTypeAndSubtypes(con
 
 CatalogCache::Answer<Ref<INode>> CatalogCache::BuildItemTypeNode(const Guid& type) {
   if (!prepareTypes()) return std::nullopt;
-  return itemTypes_->subtypes.nodes(type, [&](const Guid& uuid) -> Ref<IUnknown> { return itemTypes_->find(uuid); });
+  return itemTypes_->subtypes.nodes(type,
+                                    [&](const Guid& uuid) -> Ref<IUnknown> { return copyOf(itemTypes_->find(uuid)); });
 }
 
 // --- Items -------------------------------------------------------------------------------------------
@@ -125,13 +141,13 @@ CatalogCache::Answer<Ref<INode>> CatalogCache::BuildItemTypeNode(const Guid& typ
 CatalogCache::Answer<Ref<ICatalogItem>> CatalogCache::FindItem(const Guid& uuid) {
   const CachedItem* found = prepareItems() ? items_->find(uuid) : nullptr;
   if (!found) return std::nullopt;
-  return found->item;
+  return copyOf(found->item);
 }
 
 CatalogCache::Answer<Ref<ICatalogItem>> CatalogCache::FindItemByObjectID(int32_t id) {
   const CachedItem* found = prepareItems() ? items_->findByObjectId(id) : nullptr;
   if (!found) return std::nullopt;
-  return found->item;
+  return copyOf(found->item);
 }
 
 CatalogCache::Answer<CatalogCache::Items> CatalogCache::FindItemsByObjectID(const std::vector<int32_t>& ids) {
@@ -139,7 +155,7 @@ CatalogCache::Answer<CatalogCache::Items> CatalogCache::FindItemsByObjectID(cons
   Items found;
   for (const int32_t id : ids) {
     const CachedItem* item = items_->findByObjectId(id);
-    found.push_back(item ? item->item : nullptr);
+    found.push_back(item ? copyOf(item->item) : nullptr);
   }
   return found;
 }
@@ -148,7 +164,7 @@ CatalogCache::Answer<Ref<ICatalogItem>> CatalogCache::FindItemByName(const Guid&
   if (!prepareItemsOfType(type)) return std::nullopt;
   const auto types = withSubtypes(type);
   for (const CachedItem* item : items_->named(name))
-    if (types.contains(item->type)) return item->item;
+    if (types.contains(item->type)) return copyOf(item->item);
   return nullptr;
 }
 
@@ -162,7 +178,7 @@ CatalogCache::Answer<CatalogCache::Items> CatalogCache::FindContainedItems(const
           return std::ranges::any_of(relationships_->between(container, item->uuid),
                                      [&](const CachedRelationship* each) { return isContainment(*each); });
         }))
-      found.push_back(item->item);
+      found.push_back(copyOf(item->item));
   return found;
 }
 
@@ -183,7 +199,7 @@ CatalogCache::Answer<CatalogCache::Items> CatalogCache::GetContainedItems(const 
     if (!isContainment(*relationship)) continue;
     const CachedItem* item = items_->find(relationship->destination);
     if (!item) return std::nullopt;
-    if ((item->isVisible || !visibleOnly) && seen.insert(item->uuid).second) found.push_back(item->item);
+    if ((item->isVisible || !visibleOnly) && seen.insert(item->uuid).second) found.push_back(copyOf(item->item));
   }
   return found;
 }
@@ -206,7 +222,7 @@ CatalogCache::Answer<Ref<INode>> CatalogCache::BuildContainmentNode(const Guid& 
       if (seen.insert(item->uuid).second) containers.push_back(item->uuid);
     }
   }
-  return tree.nodes(root, [&](const Guid& uuid) -> Ref<IUnknown> { return items_->find(uuid)->item; });
+  return tree.nodes(root, [&](const Guid& uuid) -> Ref<IUnknown> { return copyOf(items_->find(uuid)->item); });
 }
 
 CatalogCache::Answer<CatalogCache::Items> CatalogCache::GetRelatedItems(const Guid& item,
@@ -226,7 +242,7 @@ CatalogCache::Answer<CatalogCache::Items> CatalogCache::GetRelatedItems(const Gu
         items_->find(direction == vornFromOrigin ? relationship->destination : relationship->origin);
     if (related && (related->isVisible || !visibleOnly) && (!itemType || types.contains(related->type)) &&
         seen.insert(related->uuid).second)
-      found.push_back(related->item);
+      found.push_back(copyOf(related->item));
   }
   return found;
 }
@@ -240,7 +256,7 @@ CatalogCache::Answer<Ref<ICatalogItem>> CatalogCache::FindRelatedItemByName(cons
   for (const CachedItem* item : items_->named(name)) {
     if (!types.contains(item->type)) continue;
     for (const CachedRelationship* relationship : relationships_->between(origin, item->uuid))
-      if (relationship->type == relationshipType) return item->item;
+      if (relationship->type == relationshipType) return copyOf(item->item);
   }
   return nullptr;
 }
@@ -250,7 +266,7 @@ CatalogCache::Answer<Ref<ICatalogItem>> CatalogCache::FindRelatedItemByName(cons
 CatalogCache::Answer<Ref<ICatalogRelationship>> CatalogCache::FindRelationship(const Guid& uuid) {
   const CachedRelationship* found = prepareItems() ? relationships_->find(uuid) : nullptr;
   if (!found) return std::nullopt;
-  return found->relationship;
+  return copyOf(found->relationship);
 }
 
 CatalogCache::Answer<Ref<ICatalogRelationship>> CatalogCache::FindRelationshipByEnds(const Guid& type,
@@ -258,7 +274,7 @@ CatalogCache::Answer<Ref<ICatalogRelationship>> CatalogCache::FindRelationshipBy
                                                                                      const Guid& destination) {
   if (!prepareRelationshipsOfType(type)) return std::nullopt;
   for (const CachedRelationship* relationship : relationships_->between(origin, destination))
-    if (relationship->type == type) return relationship->relationship;
+    if (relationship->type == type) return copyOf(relationship->relationship);
   return nullptr;
 }
 

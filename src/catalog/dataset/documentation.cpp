@@ -8,6 +8,7 @@
 #include <vorn/item_info.h>
 #include <vorn/workspace_name.h>
 
+#include "catalog/cache/catalog_change.h"
 #include "catalog/dataset/catalog_dataset.h"
 #include "catalog/dataset/conditions.h"
 #include "platform/answer.h"
@@ -45,15 +46,15 @@ HRESULT CatalogDocumentation::GetDocumentation(const Guid& type, BSTR name, IPro
 
 HRESULT CatalogDocumentation::SetDocumentation(const Guid& type, BSTR name, IPropertySet* document) noexcept {
   return attempt<ICatalogDatasetMetadata>([&] {
-    Ref<ICatalogItem> found;
-    check(catalog().GetItemByPhysicalName(type, name, found.out()));
-    // The cache may hold the found item.
-    const Ref<ICatalogItem> item = ask(*queryOrThrow<ICatalogItemImpl>(found), &ICatalogItemImpl::Clone);
+    CatalogChange change(catalog());
+    Ref<ICatalogItem> item;
+    check(catalog().GetItemByPhysicalName(type, name, item.out()));
     check(item->putref_Documentation(document));
     // An item whose definition cannot be read keeps its information.
     static_cast<void>(
-        guard([&] { return item->putref_ItemInfo(itemInfoFrom(*catalog().workspace(), *item, document).get()); }));
+        guard([&] { return item->putref_ItemInfo(itemInfoFrom(change.workspace(), *item, document).get()); }));
     check(catalog().UpdateItem(item.get()));
+    change.commit();
   });
 }
 

@@ -64,29 +64,37 @@ void requirePathName(ICatalogItem& item) {
     throw Failure(error::InvalidName, u"An item in a container needs a name without slashes: " + name.str());
 }
 
+uint32_t changedColumnsOf(ICatalogItem& item) {
+  const auto columns = query<ICatalogItemColumns>(&item);
+  return columns ? ask(*columns, &ICatalogItemColumns::get_ChangedColumns) : ~0u;
+}
+
 // An item that was renamed without its physical name gets the one that it would have got with it.
 void completePhysicalName(ICatalogItem& item, ICatalogItem& stored) {
-  const auto columns = query<ICatalogItemColumns>(&item);
-  const uint32_t known = columns ? ask(*columns, &ICatalogItemColumns::get_KnownColumns) : ~0u;
-  if (!(known & NameColumn) || (known & PhysicalNameColumn)) return;
+  const uint32_t changed = changedColumnsOf(item);
+  if (!(changed & NameColumn) || (changed & PhysicalNameColumn)) return;
   check(stored.put_Name(ask(item, &ICatalogItem::get_Name)));
   check(item.put_PhysicalName(ask(stored, &ICatalogItem::get_PhysicalName)));
 }
 
 // Gives the item a path. Its definition repeats the path and the name: this path is `former` or the item's present one.
-// The definition of a link has those of another dataset.
-void setPath(ICatalogItem& item, std::u16string_view former, std::u16string_view path) {
+// The definition of a link has those of another dataset. Returns the definition if it has been changed.
+Ref<IDataElement> setPath(ICatalogItem& item, std::u16string_view former, std::u16string_view path) {
   const BString present = ask(item, &ICatalogItem::get_Path);
   check(item.put_Path(BString(path)));
   Ref<IUnknown> definition;
-  if (!hasValue(item.get_DataElement(definition.out()))) return check(SetErrorInfo(0, nullptr));
+  if (!hasValue(item.get_DataElement(definition.out()))) {
+    check(SetErrorInfo(0, nullptr));
+    return nullptr;
+  }
   const auto element = query<IDataElement>(definition);
   const BString described = element ? ask(*element, &IDataElement::get_CatalogPath) : BString();
   const FoldCaseEqual isSame;
-  if (described.empty() || !(isSame(described.view(), former) || isSame(described.view(), present.view()))) return;
+  if (described.empty() || !(isSame(described.view(), former) || isSame(described.view(), present.view())))
+    return nullptr;
   check(element->put_Name(ask(item, &ICatalogItem::get_Name)));
   check(element->put_CatalogPath(BString(path)));
-  check(item.putref_DataElement(element.get()));
+  return element;
 }
 
 // The item has the same relationship to the same container.
@@ -297,7 +305,8 @@ std::vector<Guid> CatalogEdits::updatePaths(IWorkspace& workspace, const std::ve
     if (path == previous.view() && path == present.view()) return;
     if (isGiven && placed) requirePathName(*item);
     areMoved |= path != previous.view();
-    setPath(*item, previous.view(), path);
+    if (const auto definition = setPath(*item, previous.view(), path))
+      check(item->putref_DataElement(definition.get()));
     catalog().items.update(workspace, uuid, *item);
     changed.push_back(uuid);
   };
@@ -339,9 +348,11 @@ HRESULT CatalogEdits::UpdateItem(ICatalogItem* item) noexcept {
     completePhysicalName(*item, *stored);
     catalog().items.update(change.workspace(), uuid, *item);
     const std::vector<Guid> moved = updatePaths(change.workspace(), {uuid}, &former);
-    if (!moved.empty())
-      setPath(*item, former.view(),
-              ask(*catalog().items.first(change.workspace(), isItem), &ICatalogItem::get_Path).view());
+    if (!moved.empty()) {
+      const BString path = ask(*catalog().items.first(change.workspace(), isItem), &ICatalogItem::get_Path);
+      const auto definition = setPath(*item, former.view(), path.view());
+      if (definition && changedColumnsOf(*item) & DefinitionColumn) check(item->putref_DataElement(definition.get()));
+    }
     const BString name = ask(*item, &ICatalogItem::get_Name);
     change.commit();
     catalog().tableNames.forget(uuid);

@@ -97,7 +97,8 @@ Ref<IUnknown> readItem(const StoredRow& row) {
   item.info2 = reader.text(Info2Column);
   item.subtype1 = reader.number(Subtype1Column, -1);
   item.subtype2 = reader.number(Subtype2Column, -1);
-  item.definition = reader.bytes(DefinitionColumn);
+  if (Variant definition = reader.bytes(DefinitionColumn); definition.vt != VT_EMPTY)
+    item.definition = std::make_shared<const Variant>(std::move(definition));
   item.itemInfo = reader.bytes(ItemInfoColumn);
   if (const Variant shape = reader.value(ShapeColumn); shape.vt == VT_UNKNOWN)
     item.shape = query<IGeometry>(shape.punkVal);
@@ -162,11 +163,12 @@ void writeItem(IUnknown& value, RowChange& change) {
   const auto item = queryOrThrow<ICatalogItem>(&value, E_INVALIDARG);
   const auto details = queryOrThrow<ICatalogItemImpl>(&value, E_INVALIDARG);
   const auto columns = query<ICatalogItemColumns>(&value);
-  uint32_t known = columns ? ask(*columns, &ICatalogItemColumns::get_KnownColumns) : ~0u;
+  const auto getter = change.isNew ? &ICatalogItemColumns::get_KnownColumns : &ICatalogItemColumns::get_ChangedColumns;
+  uint32_t written = columns ? ask(*columns, getter) : ~0u;
   if (change.isNew)
-    known |= TypeColumn | NameColumn | PhysicalNameColumn | PropertiesColumn | ShapeColumn | ItemInfoColumn;
+    written |= TypeColumn | NameColumn | PhysicalNameColumn | PropertiesColumn | ShapeColumn | ItemInfoColumn;
   const auto write = [&](ItemColumns column, auto&& make) {
-    if (known & column) change.set(itemColumn(column), make());
+    if (written & column) change.set(itemColumn(column), make());
   };
   const auto writeNumber = [&](ItemColumns column, auto getter) {
     write(column, [&] {

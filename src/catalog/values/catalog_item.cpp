@@ -26,6 +26,7 @@ Ref<ICatalogItem> catalog::newItem(ItemValues values) { return make<CatalogItem,
 HRESULT CatalogItem::Clone(ICatalogItem** copy) noexcept {
   return produce(copy, [&] {
     const auto item = make<CatalogItem, CatalogItem>(values_);
+    item->changed_ = changed_;
     item->documentation_ = cloneOf(documentation_);
     return item;
   });
@@ -40,9 +41,7 @@ HRESULT CatalogItem::Deserialize(IXMLSerializeData* data) noexcept {
 // The physical name is usually the name in upper case, and then changes with it. An empty one is stored as the name. If
 // only one of the two was read, the catalog compares the stored ones when the item is updated.
 HRESULT CatalogItem::put_Name(BSTR name) noexcept {
-  if (values_.workspace && !(values_.known & catalog::NameColumn))
-    values_.known &= ~catalog::PhysicalNameColumn;
-  else if (!values_.physicalName.empty() && FoldCaseEqual()(values_.physicalName, values_.name))
+  if (!values_.physicalName.empty() && FoldCaseEqual()(values_.physicalName, values_.name))
     RETURN_IF_FAILED(put_PhysicalName(nullptr));
   return set(values_.name, name, catalog::NameColumn);
 }
@@ -63,9 +62,9 @@ HRESULT CatalogItem::get_CasedPhysicalName(BSTR* name) noexcept {
 
 IUnknown& CatalogItem::readElement() {
   if (element_) return *element_;
-  if (values_.definition.isNull()) throw Failure(error::ItemHasNoDefinition);
+  if (!values_.definition) throw Failure(error::ItemHasNoDefinition);
   try {
-    element_ = catalog::readStoredObject(values_.definition);
+    element_ = catalog::readStoredObject(*values_.definition);
   } catch (const Failure& failure) {
     if (failure.result != E_FAIL && failure.result != error::XmlNotParsed) throw;
     const std::u16string_view name = MerivalUtil::GetUnQualifiedNameForServer(values_.physicalName);
@@ -84,8 +83,10 @@ HRESULT CatalogItem::putref_DataElement(IUnknown* element) noexcept {
   if (!element) return S_OK;
   return attempt<ICatalogItem>([&] {
     catalog::ItemValues changed = values_;
+    changed.known = 0;
     element_ = catalog::storeDefinition(*element, changed);
-    values_ = std::move(changed);
+    std::swap(values_, changed);
+    markChanged(std::exchange(values_.known, changed.known));
     isLinkKnown_ = false;
   });
 }
@@ -94,7 +95,10 @@ HRESULT CatalogItem::GetFullDataElement(ITable* table, IUnknown** element) noexc
   return produce<ICatalogItem>(element, [&] { return catalog::fullDefinition(readElement(), table, values_.uuid); });
 }
 
-HRESULT CatalogItem::get_DefinitionValue(VARIANT* bytes) noexcept { return catalog::lend(bytes, values_.definition); }
+HRESULT CatalogItem::get_DefinitionValue(VARIANT* bytes) noexcept {
+  static const Variant none;
+  return catalog::lend(bytes, values_.definition ? *values_.definition : none);
+}
 
 HRESULT CatalogItem::get_Shape(IGeometry** shape) noexcept {
   return produce<ICatalogItem>(shape, [&] {
@@ -165,6 +169,11 @@ HRESULT CatalogItem::get_DocumentationValue(VARIANT* bytes) noexcept {
     check(document->RemoveComments(nullptr, xml.out()));
     return catalog::storedText(BString(catalog::withoutDeclaration(xml.view())));
   });
+}
+
+bool CatalogItem::isDocumentationEdited() noexcept {
+  Variant present;
+  return documentation_ && (failed(get_DocumentationValue(&present)) || !equalValues(present, values_.documentation));
 }
 
 HRESULT CatalogItem::get_ItemInfo(IItemInfo** info) noexcept {

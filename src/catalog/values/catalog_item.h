@@ -17,7 +17,10 @@ class CatalogItem final
   explicit CatalogItem(catalog::ItemValues values = {}) noexcept : values_(std::move(values)) {}
 
   HRESULT get_UUID(Guid* uuid) noexcept override { return answer(uuid, values_.uuid); }
-  HRESULT put_UUID(const Guid& uuid) noexcept override { return store(values_.uuid, uuid); }
+  HRESULT put_UUID(const Guid& uuid) noexcept override {
+    changed_ = 0;  // the row with this UUID has the item's values
+    return store(values_.uuid, uuid);
+  }
   HRESULT get_ObjectID(int32_t* id) noexcept override { return answer(id, values_.objectId); }
   HRESULT put_ObjectID(int32_t id) noexcept override { return store(values_.objectId, id); }
   HRESULT get_Type(Guid* type) noexcept override { return answer(type, values_.type); }
@@ -68,6 +71,9 @@ class CatalogItem final
   HRESULT get_ItemInfoValue(VARIANT* bytes) noexcept override;
 
   HRESULT get_KnownColumns(uint32_t* columns) noexcept override { return answer(columns, values_.known); }
+  HRESULT get_ChangedColumns(uint32_t* columns) noexcept override {
+    return answer(columns, changed_ | (isDocumentationEdited() ? catalog::DocumentationColumn : 0u));
+  }
   HRESULT Clone(ICatalogItem** copy) noexcept override;
   HRESULT Deserialize(IXMLSerializeData* data) noexcept override;
 
@@ -75,13 +81,17 @@ class CatalogItem final
   template <class T>
   HRESULT set(T& member, const T& value, catalog::ItemColumns column) {
     member = value;
-    values_.known |= column;
+    markChanged(column);
     return S_OK;
   }
   HRESULT set(std::u16string& member, BSTR text, catalog::ItemColumns column) noexcept {
     RETURN_IF_FAILED(keep(member, text));
-    values_.known |= column;
+    markChanged(column);
     return S_OK;
+  }
+  void markChanged(uint32_t columns) noexcept {
+    values_.known |= columns;
+    changed_ |= columns;
   }
 
   // These throw on a failure.
@@ -89,8 +99,10 @@ class CatalogItem final
   IUnknown& readElement();                            // from the definition, unless it was read before
   IPropertySet* readDocumentation();                  // the same; null if there is none
   bool computeIsLink();
+  bool isDocumentationEdited() noexcept;  // a client may change the document that it got
 
   catalog::ItemValues values_;
+  uint32_t changed_ = 0;             // see ICatalogItemColumns
   Ref<IUnknown> element_;            // the definition; null until it is needed
   Ref<IPropertySet> documentation_;  // null until it is needed
   VARIANT_BOOL isLink_ = VARIANT_FALSE;

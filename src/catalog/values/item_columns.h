@@ -1,5 +1,4 @@
-// Which columns of its row an item has read, or has new values for. Only these are written back, so that an item that
-// was read with few columns does not blank the others.
+// The columns of the table of items, as flags.
 #pragma once
 
 #include <vorn/unknown.h>
@@ -25,7 +24,11 @@ enum ItemColumns : uint32_t {
 
 struct ICatalogItemColumns : IUnknown {
   static constexpr Guid iid{"9B0D7C52-3E61-4F0A-8E4B-6C1A75D3F204"};
+  // Those that the item has read, or has new values for. A new row gets all of them.
   virtual HRESULT get_KnownColumns(uint32_t* columns) noexcept = 0;
+  // Those that were set since the item was read or added. An update writes only these, so that it keeps what others
+  // have changed meanwhile. They stay set after an update, because it may be rolled back and repeated.
+  virtual HRESULT get_ChangedColumns(uint32_t* columns) noexcept = 0;
 };
 
 }  // namespace vorn::catalog

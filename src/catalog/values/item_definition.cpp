@@ -107,7 +107,7 @@ void dumpDefinition(const ItemValues& item) {
     std::string name = toUtf8(std::u16string_view(item.name).substr(0, kLongestName));
     std::ranges::replace_if(
         name, [](char c) { return c == '/' || c == '\\' || c == '\0'; }, '_');
-    const std::span bytes = elementsOf<char>(item.definition);
+    const std::span bytes = elementsOf<char>(*item.definition);
     static_cast<void>(writePrivateFile(GenerateFileName(privateTempDirectory(), name + '_', "xml"),
                                        {bytes.data(), bytes.size()}, IfFileExists::Keep));
   }));
@@ -163,7 +163,8 @@ Ref<IUnknown> storeDefinition(IUnknown& given, ItemValues& item) {
   const VARIANT_BOOL isComplete = ask(*element, &IDataElement::get_FullPropsRetrieved);
   check(element->put_FullPropsRetrieved(VARIANT_TRUE));
   const HRESULT written = guard([&] {
-    item.definition = storedObject(*element, {u"RequireClientCodeVersion", u"DuzizidudodCatalog"});
+    item.definition =
+        std::make_shared<const Variant>(storedObject(*element, {u"RequireClientCodeVersion", u"DuzizidudodCatalog"}));
   });
   check(element->put_FullPropsRetrieved(isComplete));
   check(written);

@@ -1,6 +1,7 @@
 // Creates the values that the catalog's tables return. All functions throw on a failure.
 #pragma once
 
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -18,7 +19,8 @@ struct ItemValues {
   Guid uuid{}, type{};
   std::u16string name{}, physicalName{}, path{}, url{}, info1{}, info2{};
   int32_t subtype1 = -1, subtype2 = -1;
-  Variant definition{}, itemInfo{}, documentation{};  // VT_ARRAY | VT_UI1, or empty
+  std::shared_ptr<const Variant> definition{};  // VT_ARRAY | VT_UI1, or null; shared because it is large
+  Variant itemInfo{}, documentation{};          // VT_ARRAY | VT_UI1, or empty
   Ref<IGeometry> shape{};
   bool isVisible = true;
   uint32_t known = 0;        // the ItemColumns that were read
