@@ -2,10 +2,12 @@
 #include <array>
 
 #include <vorn/rows.h>
+#include <vorn/serialize.h>
 #include <vorn/streams.h>
 
 #include "framework/cloning/cloning.h"
 #include "rows/streets.h"
+#include "support/persisted.h"
 
 namespace vorn {
 namespace {
@@ -153,6 +155,8 @@ TEST_F(RowTest, ClientsCannotChangeTheFieldsOfATable) {
   const auto some = create<IQueryFilter>(CLSID_QueryFilter);
   check(some->put_SubFields(BString(u"Lanes, Name")));
   const auto field = newField(u"Other", vornFieldTypeInteger);
+  const auto json = create<IJSONObject>(CLSID_JSONObject);
+  check(query<IJSONObjectSerialize>(field)->SerializeJSONObject(nullptr, json.get()));
   for (const auto& fields : {ask(*table, &ITable::get_Fields), ask(*row, &IRow::get_Fields),
                              ask(*search(table, some), &ICursor::get_Fields)}) {
     const auto edit = query<IFieldsEdit>(fields);
@@ -167,6 +171,9 @@ TEST_F(RowTest, ClientsCannotChangeTheFieldsOfATable) {
     EXPECT_EQ(query<IFieldEdit>(own)->put_Name(BString(u"Other")), E_ACCESSDENIED);
     EXPECT_EQ(query<IFieldEdit>(own)->put_Type(vornFieldTypeDate), E_ACCESSDENIED);
     EXPECT_EQ(query<IClone>(own)->Assign(query<IClone>(field).get()), E_ACCESSDENIED);
+    EXPECT_EQ(query<IPersistStream>(own)->Load(saved(field.get()).get()), E_ACCESSDENIED);
+    EXPECT_EQ(query<IJSONObjectSerialize>(own)->DeserializeJSONObject(nullptr, json.get()), E_ACCESSDENIED);
+    EXPECT_EQ(query<IXMLSerialize>(own)->Deserialize(nullptr), E_ACCESSDENIED);
     EXPECT_EQ(query<IFieldEdit>(cloneOf(own))->put_Name(BString(u"Other")), S_OK);
   }
   Ref<IRow> found;

@@ -2,6 +2,8 @@
 
 #include <cstdlib>
 
+#include "framework/files/private_files.h"
+
 namespace vorn {
 
 std::filesystem::path VornOSDir::GetAppDataLocalDir(std::string_view fileName) {
@@ -9,7 +11,7 @@ std::filesystem::path VornOSDir::GetAppDataLocalDir(std::string_view fileName) {
   const char* home = std::getenv("HOME");
   std::filesystem::path folder = data ? data : "";
   if (!folder.is_absolute())  // other values are invalid
-    folder = home ? std::filesystem::path(home) / ".local/share" : std::filesystem::temp_directory_path();
+    folder = home ? std::filesystem::path(home) / ".local/share" : temporaryDirectory();
   folder /= "vorn";
   std::filesystem::create_directories(folder);
   return folder / fileName;

@@ -70,6 +70,16 @@ HRESULT Field::Load(IStream* stream) noexcept {
   return Streamed::Body<Field>::Load(stream);
 }
 
+HRESULT Field::Deserialize(IXMLSerializeData* data) noexcept {
+  RETURN_IF_FAILED(requireChangeable());
+  return XmlDocumented::Body<Field>::Deserialize(data);
+}
+
+HRESULT Field::DeserializeJSONObject(IPropertySet* options, IJSONObject* json) noexcept {
+  RETURN_IF_FAILED(requireChangeable());
+  return JsonDocumented::Body<Field>::DeserializeJSONObject(options, json);
+}
+
 HRESULT Field::Empty() noexcept {
   RETURN_IF_FAILED(requireChangeable());
   return GeoprocessingValue::Body<Field>::Empty();

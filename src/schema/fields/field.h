@@ -62,6 +62,8 @@ class Field final : public Implements<Field, IFieldNative, Also<IField, IFieldEd
   HRESULT get_RasterDef(IRasterDef** definition) noexcept override { return answer(definition, rasterDef_); }
 
   HRESULT Load(IStream* stream) noexcept override;
+  HRESULT Deserialize(IXMLSerializeData* data) noexcept override;
+  HRESULT DeserializeJSONObject(IPropertySet* options, IJSONObject* json) noexcept override;
   HRESULT Empty() noexcept override;
   HRESULT put_Name(BSTR name) noexcept override;
   HRESULT put_AliasName(BSTR alias) noexcept override;
