@@ -1,4 +1,8 @@
-// Searches a feature class by attributes and by area, and combines selections.
+// Searches a feature class by attributes and by area, finds the nearest features, and combines selections.
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
 #include <vorn/selections.h>
 
 #include "town.h"
@@ -10,6 +14,48 @@ static Ref<ISelectionSet> select(const Ref<ITable>& table, const Ref<IQueryFilte
   Ref<ISelectionSet> selection;
   check(table->Select(filter.get(), vornSelectionTypeIDs, vornSelectionOptionAll, nullptr, selection.out()));
   return selection;
+}
+
+static Ref<ISpatialFilter> within(const WKSEnvelope& window) {
+  const auto filter = make<ISpatialFilter>(CLSID_SpatialFilter);
+  const auto envelope = make<IEnvelope>(CLSID_Envelope);
+  check(envelope->PutWKSCoords(&window));
+  check(filter->putref_Geometry(envelope.get()));
+  check(filter->put_SpatialRel(vornSpatialRelIntersects));
+  return filter;
+}
+
+struct Neighbour {
+  double distance;
+  int64_t id;
+};
+
+// Returns the features of a point class that are nearest to a place. The window grows until it holds enough of them, so
+// that only these are read, however large the class is.
+static std::vector<Neighbour> nearest(const Ref<ITable>& points, WKSPoint place, size_t wanted) {
+  int64_t all = 0;
+  check(points->RowCount(nullptr, &all));
+  wanted = std::min(wanted, static_cast<size_t>(all));
+  std::vector<Neighbour> found;
+  for (double radius = 10; found.size() < wanted; radius *= 2) {
+    found.clear();
+    const auto filter = within({place.X - radius, place.Y - radius, place.X + radius, place.Y + radius});
+    Ref<ICursor> cursor;
+    check(points->Search(filter.get(), VARIANT_TRUE, cursor.out()));
+    for (Ref<IRow> row; fetched(cursor->NextRow(row.out()));) {
+      Ref<IGeometry> shape;
+      Neighbour neighbour{};
+      double x = 0, y = 0;
+      check(as<IFeature>(row)->get_Shape(shape.out()));
+      check(as<IPoint>(shape)->QueryCoords(&x, &y));
+      check(row->get_OID(&neighbour.id));
+      neighbour.distance = std::hypot(x - place.X, y - place.Y);
+      if (neighbour.distance <= radius) found.push_back(neighbour);  // there may be nearer ones outside the corners
+    }
+  }
+  std::sort(found.begin(), found.end(), [](const auto& a, const auto& b) { return a.distance < b.distance; });
+  found.resize(wanted);
+  return found;
 }
 
 int main() {
@@ -30,6 +76,12 @@ int main() {
   const auto west = town::shapeOf(CLSID_Polygon, {{0, 0}, {0, 100}, {50, 100}, {50, 0}});
   check(inTheWest->putref_Geometry(west.get()));
   check(inTheWest->put_SpatialRel(vornSpatialRelIntersects));
+
+  // The nearest to a place.
+  const auto neighbours = nearest(trees, {50, 40}, 2);
+  for (const auto& [distance, id] : neighbours)
+    std::printf("Tree %d is %.1f metres away\n", static_cast<int>(id), distance);
+  host::expect(neighbours[0].id == 2 && neighbours[1].id == 1, "Trees 2 and 1 should be the nearest.");
 
   // A selection remembers the ObjectIDs of the rows that it found.
   Ref<ISelectionSet> both;

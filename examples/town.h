@@ -41,10 +41,10 @@ inline Ref<IFieldEdit> newField(const char16_t* name, vornFieldType type) {
   if (type == vornFieldTypeString) check(field->put_Length(40));
   return field;
 }
-inline Ref<IFieldEdit> newShapeField(vornGeometryType type) {
-  constexpr int32_t kUtmZone32 = 32632;  // in metres
+inline constexpr int32_t kUtmZone32 = 32632;  // in metres
+inline Ref<IFieldEdit> newShapeField(vornGeometryType type, int32_t coordinateSystem = kUtmZone32) {
   Ref<ISpatialReference> reference;
-  check(make<ISpatialReferenceMaker>(CLSID_SpatialReferenceFactory)->CreateFromCode(kUtmZone32, reference.out()));
+  check(make<ISpatialReferenceMaker>(CLSID_SpatialReferenceFactory)->CreateFromCode(coordinateSystem, reference.out()));
   const auto definition = make<IGeometryDefEdit>(CLSID_GeometryDef);
   check(definition->put_GeometryType(type));
   check(definition->putref_SpatialReference(reference.get()));

@@ -69,20 +69,6 @@ TEST_F(ScratchTablesTest, EveryWorkspaceStoresRasters) {
   }
 }
 
-TEST_F(ScratchTablesTest, AFileWithoutTheColumnForFieldDefinitionsTakesRasterFields) {
-  newNumbers(workspace);
-  workspace = nullptr;
-  runAsOtherTool(folder.file(), "ALTER TABLE vorn_FieldInfo DROP COLUMN Definition");
-
-  workspace = openWorkspace(folder.file());
-  const auto table = openTable(workspace, u"Numbers");
-  const auto defined = newField(u"Defined", vornFieldTypeRaster);
-  ASSERT_EQ(defined->putref_RasterDef(create<IRasterDef>(CLSID_RasterDef).get()), S_OK);
-  for (const auto& field : {newField(u"Plain", vornFieldTypeRaster), defined})
-    ASSERT_EQ(table->AddField(field.get()), S_OK) << lastError();
-  EXPECT_TRUE(ask(*fieldOf(table, u"Defined"), &IField::get_RasterDef));
-}
-
 TEST_F(ScratchTablesTest, RefusesTheNamesOfTheEngine) {
   for (const char16_t* name : {u"_ROWID_", u"vorn$id"}) {
     Ref<ITable> table;

@@ -165,21 +165,6 @@ TEST_F(EditSessionTest, SavesWhatAnUndoLeaves) {
   EXPECT_EQ(heightsOf(trees_), (Heights{{a_, 20}, {b_, 10}, {c_, 10}}));
 }
 
-TEST_F(EditSessionTest, EndsTheEditsOfAnEarlierRelease) {
-  for (const bool saves : {false, true}) {
-    setHeights(tableOf(newSession(trees_)), among({a_}), 10);  // as a process that ends early
-    runAsOtherTool(folder_.file(),
-                   "ALTER TABLE Trees_DELTA DROP COLUMN DELTA_CHANGED; "
-                   "DELETE FROM vorn_FieldInfo WHERE FieldName = 'DELTA_CHANGED'; "
-                   "UPDATE vorn_ObjectClasses SET Version = random() WHERE Name = 'Trees_DELTA'");
-    EXPECT_EQ(heightsOf(table_), (Heights{{a_, 10}, {b_, 2}, {c_, 3}}));
-    const auto next = newSession(trees_);
-    setHeights(tableOf(next), among({b_}), 20);
-    EXPECT_EQ(next->StopEditing(flag(saves)), S_OK) << lastError();
-    EXPECT_EQ(heightsOf(trees_), saves ? (Heights{{a_, 10}, {b_, 20}, {c_, 3}}) : original_);
-  }
-}
-
 TEST_F(EditSessionTest, OnlyOneAtATimeEditsATable) {
   const auto other = newSession(trees_);
   setHeights(table_, among({a_}), 10);
@@ -327,7 +312,7 @@ TEST_F(EditSessionTest, FollowsANewFieldOnlyWithoutPendingEdits) {
   EXPECT_EQ(addField(trees_, u"Crown"), error::LockRefused);
   const std::string ofTrees = "ClassID = (SELECT ID FROM vorn_ObjectClasses WHERE Name = 'Trees')";
   const std::string isNew = "; UPDATE vorn_ObjectClasses SET Version = random() WHERE Name = 'Trees'";
-  // As an earlier release, which allowed it.
+  // Another program can do it all the same.
   runAsOtherTool(folder_.file(),
                  "ALTER TABLE Trees ADD COLUMN Crown DOUBLE; CREATE TEMP TABLE added AS SELECT * FROM vorn_FieldInfo "
                  "WHERE FieldName = 'Girth' AND " +

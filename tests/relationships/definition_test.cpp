@@ -357,10 +357,7 @@ TEST(OlderFileTest, RulesReachTheSchemaCache) {
   EXPECT_THAT(v, testing::ElementsAre(2, 3, 4, 5, 6, 7));
 }
 
-TEST_F(DefinitionTest, TheSplitPolicyIsStoredEvenInAFileOfAnEarlierRelease) {
-  runAsOtherTool(folder_.file(),
-                 "ALTER TABLE vorn_RelationshipClasses DROP COLUMN SplitPolicy;"
-                 "ALTER TABLE vorn_RelationshipClasses DROP COLUMN RelatesAttachments");
+TEST_F(DefinitionTest, TheSplitPolicyIsStored) {
   const auto ours = query<IRelationshipClass4>(parkTrees_);
   const auto theirs = query<IRelationshipClass4>(openRelation(otherClient(), u"ParkTrees"));
   EXPECT_EQ(ask(*theirs, &IRelationshipClass4::get_SplitPolicy), 1);

@@ -54,47 +54,6 @@ TEST_F(ReplicaRecordTest, ADamagedRecordIsAnError) {
   EXPECT_FALSE(listed);
 }
 
-TEST(EarlierReleaseTest, AFileGetsTheReplicaTablesWithItsFirstReplica) {
-  const Folder folder;
-  newOlderWorkspace(folder.file());
-  runAsOtherTool(folder.file(),
-                 "DROP TABLE vorn_Replicas; DROP TABLE vorn_ReplicaDatasets;"
-                 "CREATE TABLE GDB_Replicas (ID INTEGER PRIMARY KEY AUTOINCREMENT, Name TEXT COLLATE NOCASE)");
-
-  const auto listed = [](const Ref<IWorkspace>& workspace) {
-    int count = 0;
-    const auto all = ask(*query<IWorkspaceReplicas>(workspace), &IWorkspaceReplicas::get_Replicas);
-    for (Ref<IReplica> replica; fetched(all->Next(replica.out()));) ++count;
-    return count;
-  };
-  const auto tableOf = [](const Ref<IWorkspace>& workspace) {
-    BString name;
-    check(query<IWorkspaceTableNaming>(workspace)->GetSystemTableName(BString(c_tnReplicas), name.out()));
-    return toUtf8(name.view());
-  };
-  const auto add = [](const Ref<IWorkspace>& workspace) {
-    return query<IWorkspaceReplicas>(workspace)->AddReplicaRecord(newRecord().get());
-  };
-  chmod(folder.file().c_str(), 0444);
-  chmod(folder.file("").c_str(), 0755);
-  const OtherProcess reader([&](int) -> HRESULT {
-    if (!geteuid() && setuid(65534)) return E_FAIL;
-    const auto workspace = openWorkspace(folder.file());
-    EXPECT_EQ(listed(workspace), 0);
-    return add(workspace);
-  });
-  EXPECT_EQ(reader.ask(0), error::ReadOnly);
-
-  chmod(folder.file().c_str(), 0644);
-  const auto workspace = openWorkspace(folder.file());
-  EXPECT_EQ(listed(workspace), 0);
-  EXPECT_EQ(tableOf(workspace), "GDB_Replicas");
-  EXPECT_EQ(add(workspace), S_OK) << lastError();
-  EXPECT_EQ(add(workspace), S_OK) << lastError();
-  EXPECT_EQ(listed(workspace), 2);
-  EXPECT_EQ(tableOf(workspace), "vorn_Replicas");
-}
-
 // Compiled clients call these methods by position, and some of the slots before them are unused.
 TEST(ReplicaSlotsTest, MethodsKeepTheirVtableSlots) {
   EXPECT_EQ(slotOf(&IReplica3::put_HasVariantValues), 27);

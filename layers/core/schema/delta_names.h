@@ -1,6 +1,5 @@
 // The names by which the delta table of an edit session is recognized; see vorn/edit_sessions.h. It has the name of the
-// edited table and this suffix, and these as its last fields: two small integers and a string, which the tables of
-// earlier releases lack.
+// edited table and this suffix, and these as its last fields: two small integers and a string.
 #pragma once
 
 namespace vorn {

@@ -137,7 +137,7 @@ Registry Registry::load(const std::filesystem::path& path) {
     if (std::filesystem::exists(path)) throw Failure(E_ACCESSDENIED);
     return registry;
   }
-  // Earlier versions could leave an empty file after a power failure.
+  // An empty file counts as a missing one.
   if (file.peek() == std::ifstream::traits_type::eof()) return registry;
   if (RegistryParser parser(registry); !nlohmann::json::sax_parse(file, &parser)) throw Failure(E_FAIL);
   return registry;

@@ -19,17 +19,15 @@ std::optional<DatasetRow> findAttachmentRelationship(Connection& connection, int
   constexpr int64_t kRequiredFields = 5;
   Statement found = connection.prepare(
       fmt::format(
-          "SELECT link.ID, sum(field.name COLLATE NOCASE IN (?, ?, ?, ?, link.OriginForeignKey)) "
+          "SELECT link.ID, link.RelatesAttachments, sum(field.name COLLATE NOCASE IN (?, ?, ?, ?, link.OriginForeignKey)) "
           "FROM vorn_RelationshipClasses AS link JOIN vorn_ObjectClasses AS class ON class.ID = link.DestClassID, "
           "pragma_table_info(class.Name) AS field WHERE link.{} = ? GROUP BY link.ID",
           role == vornRelRoleOrigin ? "OriginClassID" : "DestClassID"),
       std::u16string_view(c_fnAttachmentTableContentType), std::u16string_view(c_fnAttachmentTableName),
       std::u16string_view(c_fnAttachmentTableSize), std::u16string_view(c_fnAttachmentTableData), classId);
-  while (found.step()) {
-    const auto id = static_cast<int32_t>(found.integer(0));
-    if (found.integer(1) == kRequiredFields || readRelationshipSetting(connection, id, kRelatesAttachmentsColumn))
-      return findDataset(connection, kRelationshipClasses, id);
-  }
+  while (found.step())
+    if (found.integer(1) || found.integer(2) == kRequiredFields)
+      return findDataset(connection, kRelationshipClasses, static_cast<int32_t>(found.integer(0)));
   return {};
 }
 

@@ -8,22 +8,10 @@
 
 namespace vorn::storage {
 
-bool CatalogPublisher::hasUnpublished() {
-  Connection& connection = workspace_.connection();
-  // Upgrading an older file may create the table. Only a rollback of the upgrade removes it.
-  const bool mayDiffer =
-      unpublished_ ? connection.rollbacks() != checkedAt_.rollbacks : connection.schemaMark() != checkedAt_;
-  if (mayDiffer) {
-    checkedAt_ = connection.schemaMark();
-    unpublished_ = hasTable(connection, kUnpublishedTable)
-                       ? connection.prepare(fmt::format("SELECT 1 FROM {}", kUnpublishedTable))
-                       : Statement();
-  }
-  return unpublished_ && unpublished_.number();
-}
-
 void CatalogPublisher::publish() {
-  if (!hasUnpublished()) return;
+  if (!unpublished_)
+    unpublished_ = workspace_.connection().prepare(fmt::format("SELECT 1 FROM {}", kUnpublishedTable));
+  if (!unpublished_.number()) return;
   const HRESULT result = attempt<IWorkspaceCatalog>([&] { Publication(workspace_).run(); });
   if (succeeded(result)) return;
   Ref<IErrorInfo> cause;

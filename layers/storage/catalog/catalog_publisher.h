@@ -18,13 +18,8 @@ class CatalogPublisher final : public Connection::SchemaPublisher {
   void afterRollback() noexcept override;
 
  private:
-  bool hasUnpublished();
-
   Workspace& workspace_;
-  // Kept because it runs before most commits. Null if the file has no such table: one of an earlier release gets it
-  // when it is upgraded.
-  Statement unpublished_;
-  Connection::SchemaMark checkedAt_;  // when the table was last looked for
+  Statement unpublished_;  // kept because it runs before most commits
 };
 
 }  // namespace vorn::storage

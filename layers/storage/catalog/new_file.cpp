@@ -25,7 +25,6 @@ void createCatalog(Workspace& workspace) {
   check(catalog->Init(&workspace, name));
   check(catalog->CreateRootFolder(0));
   check(GdbCatalogUtil::CreateReleaseInfo(&workspace, nullptr));
-  setItem(workspace.connection(), {vornDTAny, 0}, {});  // creates the table of items
   change.commit();
 }
 

@@ -28,29 +28,29 @@ namespace {
 struct PublishedKind {
   vornDatasetType type;  // of the ItemOwner
   const char* table;
-  const char* dependents = nullptr;  // selects ItemOwners; ?1 is the dataset's id
+  const char* dependents = nullptr;  // selects ItemOwners (see withNumbers); ?1 is the dataset's id
   const char* nameColumn = "Name";
 };
 constexpr PublishedKind kPublishedKinds[] = {
     {vornDTFeatureDataset, "vorn_FeatureDatasets",
-     "SELECT 10, ID FROM vorn_ObjectClasses WHERE DatasetID = ?1 UNION ALL "
-     "SELECT 11, ID FROM vorn_RelationshipClasses WHERE DatasetID = ?1 UNION ALL "
-     "SELECT 8, ID FROM vorn_Topologies WHERE DatasetID = ?1 UNION ALL "
-     "SELECT 7, ID FROM vorn_GeomNetworks WHERE DatasetID = ?1"},
+     "SELECT $Table, ID FROM vorn_ObjectClasses WHERE DatasetID = ?1 UNION ALL "
+     "SELECT $RelationshipClass, ID FROM vorn_RelationshipClasses WHERE DatasetID = ?1 UNION ALL "
+     "SELECT $Topology, ID FROM vorn_Topologies WHERE DatasetID = ?1 UNION ALL "
+     "SELECT $GeometricNetwork, ID FROM vorn_GeomNetworks WHERE DatasetID = ?1"},
     {vornDTAny, "vorn_Domains",
-     "SELECT 10, ClassID FROM vorn_FieldInfo WHERE DefaultDomainName COLLATE ICUFOLDCASE = "
+     "SELECT $Table, ClassID FROM vorn_FieldInfo WHERE DefaultDomainName COLLATE ICUFOLDCASE = "
      "(SELECT DomainName FROM vorn_Domains WHERE ID = ?1) UNION ALL "
-     "SELECT 10, ClassID FROM vorn_ValidationRules AS rule JOIN vorn_AttributeRules ON RuleID = rule.ID "
+     "SELECT $Table, ClassID FROM vorn_ValidationRules AS rule JOIN vorn_AttributeRules ON RuleID = rule.ID "
      "WHERE DomainName COLLATE ICUFOLDCASE = (SELECT DomainName FROM vorn_Domains WHERE ID = ?1)",
      "DomainName"},
     {vornDTTable, "vorn_ObjectClasses",
-     "SELECT 11, ID FROM vorn_RelationshipClasses WHERE ?1 IN (OriginClassID, DestClassID) UNION ALL "
-     "SELECT 8, TopologyID FROM vorn_TopoClasses WHERE ClassID = ?1 UNION ALL "
-     "SELECT 7, GeomNetworkID FROM vorn_FeatureClasses WHERE ObjectClassID = ?1"},
+     "SELECT $RelationshipClass, ID FROM vorn_RelationshipClasses WHERE ?1 IN (OriginClassID, DestClassID) UNION ALL "
+     "SELECT $Topology, TopologyID FROM vorn_TopoClasses WHERE ClassID = ?1 UNION ALL "
+     "SELECT $GeometricNetwork, GeomNetworkID FROM vorn_FeatureClasses WHERE ObjectClassID = ?1"},
     {vornDTRelationshipClass, "vorn_RelationshipClasses"},
     {vornDTGeometricNetwork, "vorn_GeomNetworks",
-     "SELECT 10, ObjectClassID FROM vorn_FeatureClasses WHERE GeomNetworkID = ?1"},
-    {vornDTTopology, "vorn_Topologies", "SELECT 10, ClassID FROM vorn_TopoClasses WHERE TopologyID = ?1"},
+     "SELECT $Table, ObjectClassID FROM vorn_FeatureClasses WHERE GeomNetworkID = ?1"},
+    {vornDTTopology, "vorn_Topologies", "SELECT $Table, ClassID FROM vorn_TopoClasses WHERE TopologyID = ?1"},
     {vornDTContainer, "vorn_Replicas"},
 };
 
@@ -73,7 +73,7 @@ constexpr LinkKind kLinkKinds[] = {
      "SELECT ID FROM vorn_Domains WHERE DomainName COLLATE ICUFOLDCASE IN "
      "(SELECT DefaultDomainName FROM vorn_FieldInfo WHERE ClassID = ?1 UNION ALL "
      "SELECT DomainName FROM vorn_AttributeRules WHERE RuleID IN "
-     "(SELECT ID FROM vorn_ValidationRules WHERE ClassID = ?1 AND RuleType <> 5))"},
+     "(SELECT ID FROM vorn_ValidationRules WHERE ClassID = ?1 AND RuleType <> $RelationshipRule))"},
     {vornDTRelationshipClass, kDatasetsRelatedThrough, vornFromDestination, vornDTTable,
      "SELECT OriginClassID FROM vorn_RelationshipClasses WHERE ID = ?1 UNION "
      "SELECT DestClassID FROM vorn_RelationshipClasses WHERE ID = ?1"},
@@ -171,10 +171,10 @@ void Publication::restoreItems() {
 // The table of a relationship class is part of that class. Other dependents are concerned only by a new name or item.
 void Publication::addDependents() {
   connection_.run(
-      fmt::format("INSERT OR IGNORE INTO {0} SELECT 11, link.ID FROM {0} AS changed "
-                  "JOIN vorn_ObjectClasses AS class ON DatasetType = 10 AND class.ID = changed.DatasetID "
-                  "JOIN vorn_RelationshipClasses AS link ON link.Name = class.Name",
-                  kUnpublishedTable));
+      withNumbers(fmt::format("INSERT OR IGNORE INTO {0} SELECT $RelationshipClass, link.ID FROM {0} AS changed "
+                              "JOIN vorn_ObjectClasses AS class ON DatasetType = $Table AND class.ID = changed.DatasetID "
+                              "JOIN vorn_RelationshipClasses AS link ON link.Name = class.Name",
+                              kUnpublishedTable)));
   for (const ItemOwner& owner : ownersIn(connection_.prepare(fmt::format("SELECT * FROM {}", kUnpublishedTable)))) {
     const auto& [type, table, dependents, nameColumn] = publishedKind(owner);
     const Guid uuid = dependents ? itemOf(connection_, owner) : Guid{};
@@ -184,7 +184,7 @@ void Publication::addDependents() {
                     table),
         FormatGuidString(uuid), owner.id);
     if (!unchanged.number())
-      connection_.run(fmt::format("INSERT OR IGNORE INTO {} {}", kUnpublishedTable, dependents), owner.id);
+      connection_.run(fmt::format("INSERT OR IGNORE INTO {} {}", kUnpublishedTable, withNumbers(dependents)), owner.id);
   }
 }
 
@@ -345,7 +345,7 @@ void Publication::relate(const Subject& subject) {
     Ref<IXMLSerialize> attributes;
   };
   std::vector<Other> missing;
-  for (Statement ids = connection_.prepare(kind->others, subject.owner.id); ids.step();) {
+  for (Statement ids = connection_.prepare(withNumbers(kind->others), subject.owner.id); ids.step();) {
     const auto id = static_cast<int32_t>(ids.integer(0));
     const Guid uuid = itemOf(connection_, {kind->otherType, id});
     if (uuid != Guid{}) missing.push_back({uuid, membershipIn(connection_, subject.owner, subject.name, id)});

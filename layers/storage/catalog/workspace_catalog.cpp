@@ -35,7 +35,7 @@ HRESULT WorkspaceCatalogSchema::get_UsesCatalog(VARIANT_BOOL* uses) noexcept {
 }
 
 // An upgrade drops every system table that is named by its constant, and nothing in a catalog can hold the rows of
-// most. In a file of an earlier release, these include some of today's engine tables.
+// most.
 HRESULT WorkspaceCatalogSchema::CheckUpgrade(ICatalogUpgraderImpl*, int32_t) noexcept {
   return attempt<IWorkspaceCatalogSchema>([&] {
     const Statement snapshot = connection().readSnapshot();
@@ -44,7 +44,7 @@ HRESULT WorkspaceCatalogSchema::CheckUpgrade(ICatalogUpgraderImpl*, int32_t) noe
       throw Failure(error::NotSupported, u"A folder workspace cannot have a catalog.");
     if (connection().isReadOnly()) throw Failure(error::ReadOnly);
     for (const SystemTable& table : systemTables()) {
-      if (table.kind != SystemTable::Plain && table.kind != SystemTable::Engine) continue;
+      if (table.kind != SystemTable::Plain) continue;
       const std::string name = toUtf8(table.constant);
       if (hasTable(connection(), name) && connection().prepare(fmt::format("SELECT 1 FROM {}", name)).number())
         throw Failure(error::NotSupported,
@@ -68,8 +68,6 @@ HRESULT WorkspaceCatalogSchema::ReinitializeCatalog() noexcept {
   return attempt<IWorkspaceCatalogSchema>([&] {
     workspace().closeCatalog();
     if (!usesCatalog(connection())) throw Failure(error::TableNotFound, u"The workspace has no catalog.");
-    trackUnpublished(connection());
-    setItem(connection(), {vornDTAny, 0}, {});  // creates the table of items
     workspace().openCatalog();
   });
 }

@@ -264,7 +264,7 @@ std::vector<ListedClass> dependentTables(Connection& connection, int32_t id) {
     int64_t dependent = 0;
     if (properties.hasTable())
       dependent = connection.prepare("SELECT ID FROM vorn_ObjectClasses WHERE Name = ?", row.name).number();
-    else if (properties.origin == id && readRelationshipSetting(connection, row.id, kRelatesAttachmentsColumn))
+    else if (properties.origin == id && properties.relatesAttachments)
       dependent = properties.destination;
     if (auto table = findClass(connection, static_cast<int32_t>(dependent))) tables.push_back(*std::move(table));
   }

@@ -25,7 +25,6 @@ bool hasSelections(Connection& connection) {
 }
 
 void renameInReplicas(Connection& connection, std::u16string_view dataset, std::u16string_view newName) {
-  if (!hasTable(connection, "vorn_Replicas")) return;
   std::vector<std::pair<int64_t, Ref<IByteBufferStream>>> changed;
   Statement rows = connection.prepare("SELECT ID, Definition FROM vorn_Replicas");
   while (rows.step()) {

@@ -113,16 +113,6 @@ TableSchema describeRelationshipTable(const RelationshipClassDefinition& definit
   return table;
 }
 
-void saveProperties(Connection& connection, int32_t id, const RelationshipProperties& values) {
-  connection.run(
-      "UPDATE vorn_RelationshipClasses SET OriginClassID = ?, DestClassID = ?, OriginPrimaryKey = ?, "
-      "DestPrimaryKey = nullif(?, ''), OriginForeignKey = ?, DestForeignKey = nullif(?, ''), ForwardLabel = ?, "
-      "BackwardLabel = ?, Cardinality = ?, Notification = ?, IsComposite = ?, IsAttributed = ? WHERE ID = ?",
-      values.origin, values.destination, values.originPrimaryKey, values.destinationPrimaryKey, values.originForeignKey,
-      values.destinationForeignKey, values.forwardLabel, values.backwardLabel, values.cardinality, values.notification,
-      int{values.isComposite}, int{values.isAttributed}, id);
-}
-
 }  // namespace
 
 DatasetRow storeRelationshipClass(Workspace& workspace, int32_t container,
@@ -139,6 +129,7 @@ DatasetRow storeRelationshipClass(Workspace& workspace, int32_t container,
   properties.isComposite = definition.isComposite;
   properties.isAttributed = definition.isAttributed ||
                             (definition.attributeFields && ask(*definition.attributeFields, &IFields::get_FieldCount));
+  properties.relatesAttachments = definition.relatesAttachments;
   requireValidDefinition(definition, properties.hasTable());
   requireEndClass(origin);
   requireEndClass(destination);
@@ -154,7 +145,7 @@ DatasetRow storeRelationshipClass(Workspace& workspace, int32_t container,
 
   if (properties.hasTable()) {
     const TableSchema described = describeRelationshipTable(definition, originKey, destinationKey, properties);
-    saveProperties(connection, row.id, properties);  // first, because it lets a table take the name
+    properties.save(connection, row.id);  // first, because it lets a table take the name
     if (definition.attributeFields) workspace.domains().addFrom(*definition.attributeFields);
     createTable(connection, described);
     const TableSchema table = loadTable(connection, row.name);
@@ -163,11 +154,10 @@ DatasetRow storeRelationshipClass(Workspace& workspace, int32_t container,
   } else {
     requireComparable(originKey, destinationKey);
     properties.originForeignKey = destinationKey.name;
-    saveProperties(connection, row.id, properties);
+    properties.save(connection, row.id);
   }
   indexKeyField(connection, origin, originKey.name);
   indexKeyField(connection, destination, destinationKey.name);
-  if (definition.relatesAttachments) writeRelationshipSetting(connection, row.id, kRelatesAttachmentsColumn, 1);
   for (const TableSchema* end : {&origin, &destination}) indexForAttachments(connection, *end);
   return row;
 }

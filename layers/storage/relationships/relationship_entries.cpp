@@ -143,15 +143,16 @@ HRESULT RelationshipMethods::get_FeatureDataset(IFeatureDataset** dataset) noexc
 
 HRESULT RelationshipMethods::get_RelatesAttachments(VARIANT_BOOL* relatesAttachments) noexcept {
   return produce<IRelationshipClass3>(relatesAttachments, [&] {
-    return readRelationshipSetting(relation().connection(), relation().currentRow().id, kRelatesAttachmentsColumn) != 0;
+    relation().currentRow();
+    return relation().properties().relatesAttachments;
   });
 }
 
 HRESULT RelationshipMethods::get_SplitPolicy(int32_t* policy) noexcept {
   return produce<IRelationshipClass4>(policy, [&] {
-    const int32_t stored =
-        readRelationshipSetting(relation().connection(), relation().currentRow().id, kSplitPolicyColumn);
-    return stored ? stored : kDefaultSplitPolicy;
+    constexpr char kStored[] = "SELECT coalesce(SplitPolicy, ?) FROM vorn_RelationshipClasses WHERE ID = ?";
+    const int32_t id = relation().currentRow().id;
+    return static_cast<int32_t>(relation().connection().prepare(kStored, kDefaultSplitPolicy, id).number());
   });
 }
 
@@ -161,7 +162,8 @@ HRESULT RelationshipMethods::put_SplitPolicy(int32_t policy) noexcept {
       throw Failure(E_INVALIDARG, u"The split policy is unknown.");
     Connection::Change change(relation().connection());
     relation().requireUnlocked();
-    writeRelationshipSetting(relation().connection(), relation().id(), kSplitPolicyColumn, policy);
+    relation().connection().run("UPDATE vorn_RelationshipClasses SET SplitPolicy = ? WHERE ID = ?", policy,
+                                relation().id());
     change.commit();
   });
 }

@@ -14,7 +14,6 @@ namespace {
 
 std::vector<Ref<IReplicaRecord>> readRecords(Connection& connection) {
   std::vector<Ref<IReplicaRecord>> records;
-  if (!hasTable(connection, "vorn_Replicas")) return records;
   Statement rows = connection.prepare("SELECT ID, Definition FROM vorn_Replicas ORDER BY ID");
   while (rows.step()) {
     records.push_back(objectOf<IReplicaRecord>(rows.blob(1), u"A stored replica is damaged."));
@@ -61,8 +60,6 @@ HRESULT WorkspaceReplicas::AddReplicaRecord(IReplicaRecord* record) noexcept {
   return attempt<IWorkspaceReplicas>([&] {
     const auto bytes = bytesOf(Ref(record));
     Connection::Change change(connection());
-    createIfMissing(connection(), c_tnReplicas);
-    createIfMissing(connection(), c_tnReplicaDatasets);
     Statement insert =
         connection().prepare("INSERT INTO vorn_Replicas (Name, Definition, ID) VALUES (?1, ?2, nullif(?3, 0))",
                              ask(*record, &IReplicaRecord::get_Name).view());

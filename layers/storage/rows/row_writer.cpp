@@ -38,7 +38,7 @@ RowWriter::RowWriter(Connection& connection, std::shared_ptr<const TableSchema> 
       rowWrites_(connection.rowWrites(table_->name)),
       memory_(table_->fields.size()) {}
 
-// Scratch tables and pending edits hold copies of rows that another program or an earlier release may have stored.
+// Scratch tables and pending edits hold copies of rows that another program may have stored.
 void RowWriter::requireStorable(const FieldSchema& field, const VARIANT& value, Nulls nulls) const {
   vorn::requireStorable(value, {.name = field.name,
                                 .type = field.type,

@@ -23,6 +23,7 @@
 #include "storage/schema/object_bytes.h"
 #include "storage/schema/schema_tables.h"
 #include "storage/schema/spatial_index.h"
+#include "storage/schema/stored_members.h"
 #include "storage/sqlite/values.h"
 
 namespace vorn::storage {
@@ -164,79 +165,66 @@ Ref<ISpatialReference> referenceOrNull(IGeometryDef& definition) {
   return reference;
 }
 
-// Older files lack the column until a definition is saved in them.
-bool hasDefinitionColumn(Connection& connection) {
-  return connection.prepare("SELECT 1 FROM pragma_table_info('vorn_FieldInfo') WHERE name = 'Definition'").number();
+constexpr StoredMember<FieldSchema> kFieldMembers[] = {
+    storedMember<&FieldSchema::name>("FieldName"),
+    storedMember<&FieldSchema::alias>("AliasName"),
+    storedMember<&FieldSchema::model>("ModelName"),
+    storedMember<&FieldSchema::domain>("DefaultDomainName"),
+    storedMember<&FieldSchema::required>("IsRequired"),
+    storedMember<&FieldSchema::domainFixed>("IsSubtypeFixed"),
+    storedMember<&FieldSchema::editable>("IsEditable"),
+    storedMember<&FieldSchema::nullable>("IsNullable"),
+    storedMember<&FieldSchema::type>("Type"),
+    storedMember<&FieldSchema::length>("Length"),
+    storedMember<&FieldSchema::precision>("Precision"),
+    storedMember<&FieldSchema::scale>("Scale"),
+};
+
+void saveField(Connection& connection, int32_t classId, int position, const FieldSchema& field) {
+  Statement insert = connection.prepare(
+      fmt::format("INSERT INTO vorn_FieldInfo ({}, ClassID, Position, Definition, DefaultValueString, "
+                  "DefaultValueNumber) VALUES ({}, ?, ?, ?, ?, ?)",
+                  columnsOf(kFieldMembers), parametersFor(kFieldMembers)));
+  bindMembers(insert, kFieldMembers, field);
+  int next = std::size(kFieldMembers) + 1;
+  insert.bind(next++, classId);
+  insert.bind(next++, position);
+  Ref<IByteBufferStream> definition;  // the field's own, if it has one
+  if (field.rasterDef || field.geometryDef) {
+    definition = field.rasterDef ? bytesOf(field.rasterDef) : bytesOf(field.geometryDef);
+    bindBytes(insert, next, *definition);
+  }
+  ++next;
+  std::string memory;
+  if (!field.defaultValue.isNull())
+    bindValue(insert, isNumber(field.defaultValue) ? next + 1 : next, field.type, field.defaultValue, memory);
+  insert.run();
 }
 
-// Saves the field's own raster or geometry definition, if it has one.
-void saveFieldDefinition(Connection& connection, int32_t classId, const FieldSchema& field) {
-  if (!field.rasterDef && !field.geometryDef) return;
-  if (!hasDefinitionColumn(connection)) connection.run("ALTER TABLE vorn_FieldInfo ADD COLUMN Definition BLOB");
-  const auto bytes = field.rasterDef ? bytesOf(field.rasterDef) : bytesOf(field.geometryDef);
-  Statement update = connection.prepare(
-      "UPDATE vorn_FieldInfo SET Definition = ?3 WHERE ClassID = ?1 AND FieldName = ?2", classId, field.name);
-  bindBytes(update, 3, *bytes);
-  update.run();
-}
-
-void loadFieldDefinition(Connection& connection, int32_t classId, FieldSchema& field) {
+void readFieldDefinition(std::string_view bytes, FieldSchema& field) {
   constexpr char16_t kDamaged[] = u"The definition of a field is damaged.";
-  if (!hasDefinitionColumn(connection)) return;
-  Statement row = connection.prepare(
-      "SELECT Definition FROM vorn_FieldInfo WHERE ClassID = ? AND FieldName = ? AND Definition IS NOT NULL", classId,
-      field.name);
-  if (!row.step()) return;
   if (field.type == vornFieldTypeRaster) {
-    field.rasterDef = objectOf<IRasterDef>(row.blob(0), kDamaged);
+    field.rasterDef = objectOf<IRasterDef>(bytes, kDamaged);
   } else {
-    field.geometryDef = objectOf<IGeometryDef>(row.blob(0), kDamaged);
+    field.geometryDef = objectOf<IGeometryDef>(bytes, kDamaged);
     field.reference = referenceOrNull(*field.geometryDef);
   }
 }
 
-void saveField(Connection& connection, int32_t classId, int position, const FieldSchema& field) {
-  Statement insert = connection.prepare(
-      "INSERT INTO vorn_FieldInfo (ClassID, Position, FieldName, AliasName, ModelName, DefaultDomainName, "
-      "IsRequired, IsSubtypeFixed, IsEditable, IsNullable, Type, Length, Precision, Scale, "
-      "DefaultValueString, DefaultValueNumber) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
-      classId, position, field.name, field.alias, field.model, field.domain, int{field.required},
-      int{field.domainFixed}, int{field.editable}, int{field.nullable}, int{field.type}, field.length, field.precision,
-      field.scale);
-  std::string memory;
-  if (!field.defaultValue.isNull()) {
-    bindValue(insert, isNumber(field.defaultValue) ? 16 : 15, field.type, field.defaultValue, memory);
-  }
-  insert.run();
-  saveFieldDefinition(connection, classId, field);
-}
-
 std::vector<FieldSchema> loadFields(Connection& connection, int32_t classId) {
   std::vector<FieldSchema> fields;
-  bool hasShape = false;
   Statement rows = connection.prepare(
-      "SELECT FieldName, AliasName, ModelName, DefaultDomainName, IsRequired, IsSubtypeFixed, IsEditable, IsNullable, "
-      "Type, Length, Precision, Scale, coalesce(DefaultValueNumber, DefaultValueString) FROM vorn_FieldInfo "
-      "WHERE ClassID = ? ORDER BY Position",
+      fmt::format("SELECT {}, coalesce(DefaultValueNumber, DefaultValueString), Definition FROM vorn_FieldInfo "
+                  "WHERE ClassID = ? ORDER BY Position",
+                  columnsOf(kFieldMembers)),
       classId);
+  constexpr int kDefaultValue = std::size(kFieldMembers), kDefinition = kDefaultValue + 1;
   while (rows.step()) {
     FieldSchema& field = fields.emplace_back();
-    field.name = rows.text(0);
-    field.alias = rows.text(1);
-    field.model = rows.text(2);
-    field.domain = rows.text(3);
-    field.required = rows.integer(4);
-    field.domainFixed = rows.integer(5);
-    field.editable = rows.integer(6);
-    field.nullable = rows.integer(7);
-    field.type = static_cast<vornFieldType>(rows.integer(8));
-    field.length = static_cast<int32_t>(rows.integer(9));
-    field.precision = static_cast<int32_t>(rows.integer(10));
-    field.scale = static_cast<int32_t>(rows.integer(11));
-    if (!rows.isNull(12)) ValueReader(field.type).read(rows.get(), 12, field.defaultValue);
+    readMembers(rows, kFieldMembers, field);
+    if (!rows.isNull(kDefaultValue)) ValueReader(field.type).read(rows.get(), kDefaultValue, field.defaultValue);
     field.sqlName = quotedName(field.name);
-    const bool isFurtherShape = field.type == vornFieldTypeGeometry && std::exchange(hasShape, true);
-    if (isFurtherShape || field.type == vornFieldTypeRaster) loadFieldDefinition(connection, classId, field);
+    if (!rows.isNull(kDefinition)) readFieldDefinition(rows.blob(kDefinition), field);
   }
   return fields;
 }
@@ -267,7 +255,7 @@ std::vector<FieldSchema> describeColumns(Connection& connection, std::u16string_
   return fields;
 }
 
-// Finds the dates that another program or an earlier release has declared without the word TEXT.
+// Finds the dates that another program has declared without the word TEXT.
 void findNumericDates(Connection& connection, TableSchema& table) {
   const auto isText = [](const FieldSchema& field) {
     return isDateType(field.type) || field.type == vornFieldTypeTimestampOffset;
@@ -281,11 +269,32 @@ void findNumericDates(Connection& connection, TableSchema& table) {
     if (const int field = table.find(columns.text(0)); field >= 0) table.fields[field].comparesAsNumber = true;
 }
 
-Guid guidOf(std::u16string_view text) {
-  Guid id;
-  return succeeded(VORN_CLSIDFromString(text, id)) ? id : Guid{};
+constexpr StoredMember<TableSchema> kClassMembers[] = {  // of vorn_ObjectClasses
+    storedMember<&TableSchema::name>("Name"),
+    storedMember<&TableSchema::alias>("AliasName"),
+    storedMember<&TableSchema::model>("ModelName"),
+    storedMember<&TableSchema::rowClass>("CLSID"),
+    storedMember<&TableSchema::extension>("EXTCLSID"),
+    storedMember<&TableSchema::defaultSubtype>("DefaultSubtype"),
+};
+constexpr StoredMember<TableSchema> kShapeMembers[] = {  // of vorn_FeatureClasses
+    storedMember<&TableSchema::featureType>("FeatureType"),
+    storedMember<&TableSchema::geometryType>("GeometryType"),
+};
+
+void loadShapes(Connection& connection, TableSchema& table) {
+  Statement row = connection.prepare(
+      fmt::format("SELECT {}, GeometryDef, coalesce(DatasetID, -1) FROM vorn_FeatureClasses "
+                  "JOIN vorn_ObjectClasses ON ID = ObjectClassID WHERE ObjectClassID = ?",
+                  columnsOf(kShapeMembers)),
+      table.id);
+  if (!row.step()) return;
+  constexpr int kDefinition = std::size(kShapeMembers);
+  readMembers(row, kShapeMembers, table);
+  table.geometryDef = objectOf<IGeometryDef>(row.blob(kDefinition), u"The definition of a shape field is damaged.");
+  table.reference = referenceOrNull(*table.geometryDef);
+  table.container = static_cast<int32_t>(row.integer(kDefinition + 1));
 }
-std::u16string guidText(const Guid& id) { return id == Guid{} ? u"" : FormatGuidString(id); }
 
 // Loads the subtypes and their default values.
 void loadSubtypes(Connection& connection, TableSchema& table) {
@@ -389,27 +398,15 @@ TableSchema loadTable(Connection& connection, std::u16string_view name) {
   table.version = found->version;
   table.sqlName = quotedName(table.name);
   Statement row = connection.prepare(
-      "SELECT AliasName, ModelName, CLSID, EXTCLSID, FeatureType, GeometryType, GeometryDef, SubtypeField, "
-      "DefaultSubtype, coalesce(DatasetID, -1) "
-      "FROM vorn_ObjectClasses LEFT JOIN vorn_FeatureClasses ON ObjectClassID = ID WHERE ID = ?",
-      table.id);
+      fmt::format("SELECT {}, SubtypeField FROM vorn_ObjectClasses WHERE ID = ?", columnsOf(kClassMembers)), table.id);
   if (row.step()) {
-    table.alias = row.text(0);
-    table.model = row.text(1);
-    table.rowClass = guidOf(row.text(2));
-    table.extension = guidOf(row.text(3));
+    readMembers(row, kClassMembers, table);
     if (table.rowClass == CLSID_AttributedRelationship)
       table.relationshipClass = relationshipClassOfTable(connection, table.name);
-    if (!row.isNull(4)) {
-      table.container = static_cast<int32_t>(row.integer(9));
-      table.featureType = static_cast<int32_t>(row.integer(4));
-      table.geometryType = static_cast<vornGeometryType>(row.integer(5));
-      table.geometryDef = objectOf<IGeometryDef>(row.blob(6), u"The definition of a shape field is damaged.");
-      table.reference = referenceOrNull(*table.geometryDef);
-    }
+    loadShapes(connection, table);
     table.fields = loadFields(connection, table.id);
-    table.subtype = row.isNull(7) ? -1 : table.find(row.text(7));
-    table.defaultSubtype = static_cast<int32_t>(row.integer(8));
+    constexpr int kSubtypeField = std::size(kClassMembers);
+    table.subtype = row.isNull(kSubtypeField) ? -1 : table.find(row.text(kSubtypeField));
     if (table.subtype >= 0) loadSubtypes(connection, table);
   } else {
     table.fields = describeColumns(connection, table.name);
@@ -485,21 +482,27 @@ void createTable(Connection& connection, TableSchema table, FieldRules rules) {
   // The records of a delta table have the ids of other rows. With a sequence that is above them all, inserting one does
   // not write the sequence.
   if (table.key >= 0) connection.addSequence(table.name, isDeltaTable(table) ? int64_t{1} << 62 : 0);
-  connection.run(
-      "INSERT INTO vorn_ObjectClasses (Name, AliasName, ModelName, CLSID, EXTCLSID, DatasetID, Version, ID) "
-      "VALUES (?, ?, ?, ?, ?, nullif(?, -1), random(), nullif(?, 0))",
-      table.name, table.alias, table.model, guidText(table.rowClass), guidText(table.extension), table.container,
-      reserveDatasetId(connection, "vorn_ObjectClasses"));
+  Statement insertClass = connection.prepare(
+      fmt::format("INSERT INTO vorn_ObjectClasses ({}, DatasetID, ID, Version) "
+                  "VALUES ({}, nullif(?, -1), nullif(?, 0), random())",
+                  columnsOf(kClassMembers), parametersFor(kClassMembers)));
+  bindMembers(insertClass, kClassMembers, table);
+  insertClass.bind(std::size(kClassMembers) + 1, table.container);
+  insertClass.bind(std::size(kClassMembers) + 2, reserveDatasetId(connection, "vorn_ObjectClasses"));
+  insertClass.run();
   table.id = static_cast<int32_t>(sqlite3_last_insert_rowid(connection.get()));
   for (size_t i = 0; i < table.fields.size(); ++i)
     saveField(connection, table.id, static_cast<int>(i), table.fields[i]);
   if (table.shape >= 0) {
     const auto definition = bytesOf(table.geometryDef);
     Statement insert = connection.prepare(
-        "INSERT INTO vorn_FeatureClasses (ObjectClassID, FeatureType, GeometryType, ShapeField, GeometryDef) "
-        "VALUES (?, ?, ?, ?, ?)",
-        table.id, table.featureType, int{table.geometryType}, table.fields[table.shape].name);
-    bindBytes(insert, 5, *definition);
+        fmt::format("INSERT INTO vorn_FeatureClasses ({}, ObjectClassID, ShapeField, GeometryDef) VALUES ({}, ?, ?, ?)",
+                    columnsOf(kShapeMembers), parametersFor(kShapeMembers)));
+    bindMembers(insert, kShapeMembers, table);
+    int next = std::size(kShapeMembers) + 1;
+    insert.bind(next++, table.id);
+    insert.bind(next++, std::u16string_view(table.fields[table.shape].name));
+    bindBytes(insert, next, *definition);
     insert.run();
     createSpatialIndex(connection, table);
     locateMeasureFields(table);

@@ -8,6 +8,7 @@
 #include "core/workspace/release_info.h"
 #include "framework/text/text.h"
 #include "framework/text/utf8.h"
+#include "storage/datasets/dataset_rows.h"
 #include "storage/sqlite/connection.h"
 
 namespace vorn::storage {
@@ -19,34 +20,34 @@ constexpr const char* kEvents[] = {"INSERT", "UPDATE", "DELETE"};
 // A Version column gets a new random value with every change of the class or domain.
 constexpr SystemTable kSystemTables[] = {
     {c_tnFeatureDatasets, SystemTable::Engine, system_columns::kFeatureDatasets, "SpatialReference BLOB, UNIQUE (Name)",
-     "(4, {0}.ID)"},
+     "($FeatureDataset, {0}.ID)"},
     {c_tnObjectClasses, SystemTable::Engine, system_columns::kObjectClasses,
-     "DefaultSubtype INTEGER, Version BIGINT, UNIQUE (Name)", "(10, {0}.ID)"},
+     "DefaultSubtype INTEGER, Version BIGINT, UNIQUE (Name)", "($Table, {0}.ID)"},
     {c_tnFeatureClasses, SystemTable::Engine, system_columns::kFeatureClasses, "GeometryDef BLOB",
-     "(10, {0}.ObjectClassID), (7, {0}.GeomNetworkID)"},
+     "($Table, {0}.ObjectClassID), ($GeometricNetwork, {0}.GeomNetworkID)"},
     {c_tnFieldInfo, SystemTable::Engine, system_columns::kFieldInfo,
      "IsNullable SMALLINT, Position INTEGER, Type INTEGER, Length INTEGER, Precision INTEGER, Scale INTEGER, "
      "Definition BLOB, UNIQUE (ClassID, FieldName)",
-     "(10, {0}.ClassID)"},
+     "($Table, {0}.ClassID)"},
     {c_tnDomains, SystemTable::Engine, system_columns::kDomains,
-     "Definition BLOB, Version BIGINT, MinValue NUMERIC, MaxValue NUMERIC, UNIQUE (DomainName)", "(1, {0}.ID)"},
+     "Definition BLOB, Version BIGINT, MinValue NUMERIC, MaxValue NUMERIC, UNIQUE (DomainName)", "($Domain, {0}.ID)"},
     {c_tnSubtypes, SystemTable::Engine, system_columns::kSubtypes, "UNIQUE (ClassID, SubtypeCode)",
-     "(10, {0}.ClassID)"},
+     "($Table, {0}.ClassID)"},
     {c_tnDefaultValues, SystemTable::Engine, system_columns::kDefaultValues, "UNIQUE (ClassID, Subtype, FieldName)",
-     "(10, {0}.ClassID)"},
+     "($Table, {0}.ClassID)"},
     {c_tnValidationRules, SystemTable::Engine, system_columns::kValidationRules, nullptr,
-     "(iif({0}.RuleType = 5, 11, 10), {0}.ClassID)"},
+     "(iif({0}.RuleType = $RelationshipRule, $RelationshipClass, $Table), {0}.ClassID)"},
     {c_tnAttributeRules, SystemTable::Engine, system_columns::kAttributeRules, nullptr,
-     "(10, (SELECT ClassID FROM vorn_ValidationRules WHERE ID = {0}.RuleID))"},
+     "($Table, (SELECT ClassID FROM vorn_ValidationRules WHERE ID = {0}.RuleID))"},
     {c_tnRelationshipClasses, SystemTable::Engine, system_columns::kRelationshipClasses,
-     "SplitPolicy INTEGER, RelatesAttachments INTEGER, UNIQUE (Name)", "(11, {0}.ID)"},
+     "SplitPolicy INTEGER, RelatesAttachments INTEGER, UNIQUE (Name)", "($RelationshipClass, {0}.ID)"},
     {c_tnRelationshipRules, SystemTable::Engine, system_columns::kRelationshipRules, nullptr,
-     "(11, (SELECT ClassID FROM vorn_ValidationRules WHERE ID = {0}.RuleID))"},
-    {c_tnTopologies, SystemTable::Engine, system_columns::kTopologies, "UNIQUE (Name)", "(8, {0}.ID)"},
+     "($RelationshipClass, (SELECT ClassID FROM vorn_ValidationRules WHERE ID = {0}.RuleID))"},
+    {c_tnTopologies, SystemTable::Engine, system_columns::kTopologies, "UNIQUE (Name)", "($Topology, {0}.ID)"},
     {c_tnTopoClasses, SystemTable::Engine, system_columns::kTopoClasses, nullptr,
-     "(8, {0}.TopologyID), (10, {0}.ClassID)"},
-    {c_tnGeomNetworks, SystemTable::Engine, system_columns::kGeomNetworks, "UNIQUE (Name)", "(7, {0}.ID)"},
-    {c_tnReplicas, SystemTable::Engine, system_columns::kReplicas, "Definition BLOB", "(2, {0}.ID)"},
+     "($Topology, {0}.TopologyID), ($Table, {0}.ClassID)"},
+    {c_tnGeomNetworks, SystemTable::Engine, system_columns::kGeomNetworks, "UNIQUE (Name)", "($GeometricNetwork, {0}.ID)"},
+    {c_tnReplicas, SystemTable::Engine, system_columns::kReplicas, "Definition BLOB", "($Container, {0}.ID)"},
     {c_tnReplicaDatasets, SystemTable::Engine, system_columns::kReplicaDatasets},
     {c_tnRangeDomains, SystemTable::DomainView, system_columns::kRangeDomains,
      "SELECT ID, MinValue, MaxValue FROM vorn_Domains WHERE DomainType = 1"},
@@ -102,28 +103,31 @@ std::string creationSql(const SystemTable& table) {
   }
   if (isView) return fmt::format("CREATE VIEW {} ({}) AS {};", table.sqlName(), columns, table.more);
   if (table.more) columns += fmt::format(", {}", table.more);
-  return fmt::format("CREATE TABLE IF NOT EXISTS {} ({});", table.sqlName(), columns);
-}
-
-std::string triggerName(std::string_view table, std::string_view event) {
-  return fmt::format("{}{}_{}", kSystemPrefix, event, table);
+  return fmt::format("CREATE TABLE {} ({});", table.sqlName(), columns);
 }
 
 // The token is random because a counter would go back with a rollback, and then repeat a value for other contents.
 // Owners are recorded only while there is a release record. Rows without an owner are ignored.
 std::string triggerSql(std::string_view table, std::string_view event, const char* owners = nullptr) {
   std::string sql =
-      fmt::format("CREATE TRIGGER {0} AFTER {1} ON {2} BEGIN UPDATE {3} SET Token = random() WHERE TableName = '{2}'; ",
-                  triggerName(table, event), event, table, kChangesTable);
+      fmt::format("CREATE TRIGGER {0}{1}_{2} AFTER {1} ON {2} BEGIN "
+                  "UPDATE {3} SET Token = random() WHERE TableName = '{2}'; ",
+                  kSystemPrefix, event, table, kChangesTable);
   if (owners)
     sql += fmt::format("INSERT OR IGNORE INTO {} SELECT owner.* FROM vorn_CatalogRelease, (VALUES {}) AS owner; ",
-                       kUnpublishedTable, fmt::format(fmt::runtime(owners), event == "DELETE" ? "OLD" : "NEW"));
+                       kUnpublishedTable,
+                       fmt::format(fmt::runtime(withNumbers(owners)), event == "DELETE" ? "OLD" : "NEW"));
   return sql + "END";
 }
 
-std::string unpublishedTableSql() {
+// The tables that connect the datasets with their items in a catalog. An older file needs them once it is upgraded.
+// vorn_ItemExtents has the bounds that the spatial index of a class had when the item was last updated.
+std::string itemTablesSql() {
   return fmt::format(
-      "CREATE TABLE {} (DatasetType INTEGER, DatasetID INTEGER, PRIMARY KEY (DatasetType, DatasetID)) WITHOUT ROWID",
+      "CREATE TABLE {} (DatasetType INTEGER, DatasetID INTEGER, PRIMARY KEY (DatasetType, DatasetID)) WITHOUT ROWID;"
+      "CREATE TABLE vorn_DatasetItems (DatasetType INTEGER, DatasetID INTEGER, UUID TEXT, "
+      "PRIMARY KEY (DatasetType, DatasetID)) WITHOUT ROWID;"
+      "CREATE TABLE vorn_ItemExtents (ClassID INTEGER PRIMARY KEY, XMin REAL, YMin REAL, XMax REAL, YMax REAL);",
       kUnpublishedTable);
 }
 
@@ -144,8 +148,8 @@ std::span<const SystemTable> systemTables() noexcept { return kSystemTables; }
 
 std::string schemaTablesSql(FileKind kind) {
   std::string sql =
-      fmt::format("CREATE TABLE {} (TableName TEXT COLLATE NOCASE PRIMARY KEY, Token BIGINT) WITHOUT ROWID; {};",
-                  kChangesTable, unpublishedTableSql());
+      fmt::format("CREATE TABLE {} (TableName TEXT COLLATE NOCASE PRIMARY KEY, Token BIGINT) WITHOUT ROWID; {}",
+                  kChangesTable, itemTablesSql());
   for (const SystemTable& table : kSystemTables) {
     if (kind == FileKind::Newer && !table.isInNewerFiles()) continue;
     sql += creationSql(table);
@@ -163,21 +167,6 @@ std::string schemaTablesSql(FileKind kind) {
          "CREATE TABLE vorn_CatalogRelease (Major INTEGER, Minor INTEGER, Bugfix INTEGER)";
 }
 
-void trackUnpublished(Connection& connection) {
-  if (hasTable(connection, kUnpublishedTable)) return;
-  Connection::Change change(connection);
-  connection.run(unpublishedTableSql());
-  for (const SystemTable& table : kSystemTables) {
-    if (table.kind != SystemTable::Engine) continue;
-    createIfMissing(connection, table.constant);
-    for (const char* event : kEvents) {
-      connection.run("DROP TRIGGER IF EXISTS " + triggerName(table.sqlName(), event));
-      connection.run(triggerSql(table.sqlName(), event, table.owners));
-    }
-  }
-  change.commit();
-}
-
 void trackChanges(Connection& connection, std::string_view table) {
   connection.run(fmt::format("INSERT OR REPLACE INTO {} VALUES (?, random())", kChangesTable), table);
   for (const char* event : kEvents) connection.run(triggerSql(table, event));
@@ -187,8 +176,20 @@ bool hasTable(Connection& connection, std::string_view sqlName) {
   return connection.prepare("SELECT 1 FROM pragma_table_info(?)", sqlName).number();
 }
 
-void createIfMissing(Connection& connection, std::u16string_view constant) {
-  connection.run(creationSql(*findSystemTable(constant)));
+std::string withNumbers(std::string sql) {
+  constexpr std::pair<std::string_view, int32_t> kNumbers[] = {
+      {"$Domain", vornDTAny},
+      {"$Container", vornDTContainer},
+      {"$FeatureDataset", vornDTFeatureDataset},
+      {"$GeometricNetwork", vornDTGeometricNetwork},
+      {"$Topology", vornDTTopology},
+      {"$Table", vornDTTable},
+      {"$RelationshipClass", vornDTRelationshipClass},
+      {"$RelationshipRule", kRelationshipRule},
+  };
+  for (const auto& [name, number] : kNumbers)
+    for (size_t at; (at = sql.find(name)) != sql.npos;) sql.replace(at, name.size(), std::to_string(number));
+  return sql;
 }
 
 bool usesCatalog(Connection& connection) {

@@ -9,6 +9,7 @@
 // catalog/catalog_publisher.h.
 #pragma once
 
+#include <array>
 #include <span>
 #include <string>
 #include <string_view>
@@ -25,6 +26,13 @@ inline constexpr char kChangesTable[] = "vorn_Changes";
 // Lists the datasets that changed since the catalog was last updated, as ItemOwners. Triggers fill it, in newer files.
 inline constexpr char kUnpublishedTable[] = "vorn_Unpublished";
 
+// Files of earlier formats are refused.
+inline constexpr int kFirstFormat = 3;
+// SQL that brings a file of the format kFirstFormat to the next one, and so on. Opening a file runs the steps that it
+// lacks. If a change of the system tables must reach existing files, append a step here.
+inline constexpr std::array<const char*, 0> kUpgradeSteps{};
+inline constexpr int kFormatVersion = kFirstFormat + kUpgradeSteps.size();
+
 enum class FileKind : uint8_t { Older, Newer };
 
 struct SystemTable {
@@ -39,7 +47,7 @@ struct SystemTable {
   Kind kind;
   std::span<const system_columns::Column> columns;
   const char* more = nullptr;  // further columns and constraints; for a view, its SELECT statement
-  // For an engine table, the ItemOwners that a row belongs to: an SQL row list, in which {0} is the row.
+  // For an engine table, the ItemOwners that a row belongs to: an SQL row list, in which {0} is the row. See withNumbers.
   const char* owners = nullptr;
 
   bool isInNewerFiles() const noexcept { return kind == Engine || kind == Log; }
@@ -53,15 +61,14 @@ std::span<const SystemTable> systemTables() noexcept;
 
 // Returns the statements that create the system tables of a new file, except those of a catalog.
 std::string schemaTablesSql(FileKind kind);
-// Prepares the file for a catalog, if it was created by a release without kUnpublishedTable.
-void trackUnpublished(Connection& connection);
 // Gives a new table of the catalog a row in kChangesTable. It must run inside a Change.
 void trackChanges(Connection& connection, std::string_view table);
 
-// Files of earlier releases lack the engine tables that were added later. Code that reads such a table asks hasTable
-// first, and code that writes to it calls createIfMissing. Such a table has no row in kChangesTable.
 bool hasTable(Connection& connection, std::string_view sqlName);
-void createIfMissing(Connection& connection, std::u16string_view constant);
+
+// Replaces names of numbers that the system tables store: $Table stands for vornDTTable, and likewise the other types of
+// datasets that a workspace records, $Domain (vornDTAny) and $RelationshipRule.
+std::string withNumbers(std::string sql);
 
 // Whether the file's catalog holds the release record 3.0.0. The mere presence of catalog tables does not count.
 bool usesCatalog(Connection& connection);

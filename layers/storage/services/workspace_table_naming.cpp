@@ -6,13 +6,11 @@
 
 namespace vorn::storage {
 
-// A file with a catalog does not present its engine tables, so that an upgrade does not try to drop them. In a file of
-// an earlier release, some of today's engine tables are still ordinary tables that are named by their constants.
+// A file with a catalog does not present its engine tables, so that an upgrade does not try to drop them.
 HRESULT WorkspaceTableNaming::GetSystemTableName(BSTR constant, BSTR* name) noexcept {
   return produce<IWorkspaceTableNaming>(name, [&] {
     const SystemTable* table = findSystemTable(view(constant));
-    const bool isMapped = table && table->kind == SystemTable::Engine && !usesCatalog(connection()) &&
-                          hasTable(connection(), table->sqlName());
+    const bool isMapped = table && table->kind == SystemTable::Engine && !usesCatalog(connection());
     return isMapped ? toUtf16(table->sqlName()) : std::u16string(view(constant));
   });
 }

@@ -33,8 +33,6 @@ namespace vorn::storage {
 namespace {
 
 constexpr int kApplicationId = 0x566F726E;
-// Increase this when a change of format means that earlier releases could damage the file.
-constexpr int kFormatVersion = 2;
 
 // After a cursor has kept a long log from being written back, the log shrinks to this size.
 constexpr char kLimitLogSize[] = "PRAGMA journal_size_limit = 16777216";
@@ -125,7 +123,7 @@ void require(int result, const Database& database, const std::string& path) {
 }
 
 void requireKnownFormat(int version, const std::string& path) {
-  if (version != kFormatVersion)
+  if (version < kFirstFormat || version > kFormatVersion)
     throwFileError(error::DatasetUnknown,
                    fmt::format("The workspace was written by {} version (format {}, this one knows {})",
                                version > kFormatVersion ? "a newer" : "an older", version, kFormatVersion),
@@ -219,6 +217,18 @@ void requireSound(const Database& database, const std::string& path) {
     throwFileError(error::DatabaseError,
                    fmt::format("The workspace file was cut short: {} of {} bytes are left", size, expected), path);
   require(sqlite3_exec(database.get(), "COMMIT", nullptr, nullptr, nullptr), database, path);
+}
+
+// Another client may do the same at this moment, so the format is read again under the lock.
+void upgradeFormat(const Database& database, const std::string& path) {
+  const auto format = [&] { return static_cast<int>(readNumber(database, "PRAGMA user_version", path)); };
+  const auto run = [&](const std::string& sql) {
+    require(sqlite3_exec(database.get(), sql.c_str(), nullptr, nullptr, nullptr), database, path);
+  };
+  if (format() == kFormatVersion) return;
+  run("BEGIN IMMEDIATE");
+  for (const char* step : std::span(kUpgradeSteps).subspan(format() - kFirstFormat)) run(step);
+  run(fmt::format("PRAGMA user_version = {}; COMMIT", kFormatVersion));
 }
 
 // Percent-encodes a path for use in a URI.
@@ -393,6 +403,7 @@ OpenedFile openFile(const std::string& path) {
       // If the file is rejected, closing must not checkpoint the log into it.
       sqlite3_db_config(database.get(), SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE, int{hasLog(path)}, nullptr);
       requireSound(database, path);
+      upgradeFormat(database, path);
       sqlite3_db_config(database.get(), SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE, 0, nullptr);
       // A user without write access may have a private copy of the log's index.
       sqlite3_file* withSharedIndex = canWrite ? findFileWithSharedIndex(database, path) : nullptr;

@@ -27,9 +27,8 @@ HRESULT TableFields::AddField(IField* field) noexcept {
   if (!field) return E_POINTER;
   return attempt<IClass>([&] {
     const FieldSchema added = describeField(*field);
-    const bool isUpgrade = isDeltaTable(*schema()) && added.name == kDeltaChanged;
     const BString name(added.name);
-    table().changeSchema(isUpgrade ? ClassChange::DeltaUpgrade : ClassChange::Fields, [&] {
+    table().changeSchema(ClassChange::Fields, [&] {
       table().workspace().domains().addFrom(*field);
       addField(connection(), *schema(), added);
       indexForAttachments(connection(), *schema());

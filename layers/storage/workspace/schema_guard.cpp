@@ -60,7 +60,7 @@ void requireDeletable(Workspace& workspace, int32_t classId, std::u16string_view
 
 void requireChangeable(Workspace& workspace, int32_t classId, std::u16string_view name, ClassChange change) {
   Connection& connection = workspace.connection();
-  if (change == ClassChange::Fields || (change != ClassChange::DeltaUpgrade && isDeltaTable(connection, classId)))
+  if (change == ClassChange::Fields || isDeltaTable(connection, classId))
     requireNoPendingEdits(connection, classId, name);
   if (change == ClassChange::Deletion) return requireDeletable(workspace, classId, name);
   requireUnlocked(workspace, classId, name);

@@ -17,10 +17,9 @@ enum class ClassChange : uint8_t {
   Settings,  // pending edits stay valid, for example if an index, a subtype or a rule changes, or the name
   // The next two are also refused while the class has pending edits (see delta_tables.h), whoever made them.
   Fields,
-  Deletion,      // of the class and the tables that are dropped with it; an edit session may delete its own edits
-  DeltaUpgrade,  // an edit session adds a field to its delta table, which an earlier release made
+  Deletion,  // of the class and the tables that are dropped with it; an edit session may delete its own edits
 };
-// While a delta table has records, it accepts only DeltaUpgrade, and can be deleted only with the class it belongs to.
+// While a delta table has records, it cannot change, and can be deleted only with the class it belongs to.
 void requireChangeable(Workspace& workspace, int32_t classId, std::u16string_view name, ClassChange change);
 
 // For a change or the deletion of a dataset that is not a class. Classes that are dropped with it need their own call.

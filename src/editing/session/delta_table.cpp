@@ -54,16 +54,14 @@ bool isField(IFields& fields, int32_t index, std::u16string_view name, vornField
   return FoldCaseEqual()(ask(*field, &IField::get_Name).view(), name) && ask(*field, &IField::get_Type) == type;
 }
 
-// Returns how many of a delta table's fields are not those of the edited table: 3, or 2 if an earlier release made it.
-// Returns 0 for a table that merely has the name of a delta table.
-int32_t countOwnFields(IFields& fields) {
-  const int32_t count = ask(fields, &IFields::get_FieldCount);
-  const int32_t own = isField(fields, count - 1, kDeltaChanged, vornFieldTypeString) ? kOwnFields : kOwnFields - 1;
-  const bool isDelta = isField(fields, count - own, kDeltaIsNew, vornFieldTypeSmallInteger) &&
-                       isField(fields, count - own + 1, kDeltaIsDeleted, vornFieldTypeSmallInteger);
-  return isDelta ? own : 0;
+// Returns false for a table that merely has the name of a delta table.
+bool isDeltaTable(ITable& table) {
+  const Ref<IFields> fields = ask(table, &ITable::get_Fields);
+  const int32_t first = ask(*fields, &IFields::get_FieldCount) - kOwnFields;
+  return isField(*fields, first, kDeltaIsNew, vornFieldTypeSmallInteger) &&
+         isField(*fields, first + 1, kDeltaIsDeleted, vornFieldTypeSmallInteger) &&
+         isField(*fields, first + 2, kDeltaChanged, vornFieldTypeString);
 }
-bool isDeltaTable(ITable& table) { return countOwnFields(*ask(table, &ITable::get_Fields)) != 0; }
 
 }  // namespace
 
@@ -95,7 +93,7 @@ bool DeltaTable::isStillOpen() const {
 
 bool DeltaTable::hasExpectedFields(ITable& table) {
   const Ref<IFields> fields = ask(table, &ITable::get_Fields);
-  if (ask(*fields, &IFields::get_FieldCount) != edited_.fieldCount + countOwnFields(*fields)) return false;
+  if (ask(*fields, &IFields::get_FieldCount) != edited_.fieldCount + kOwnFields) return false;
   for (int32_t i = 0; i < edited_.fieldCount; ++i) {
     const Ref<IField> expected = fieldAt(expectedFields(), i);
     if (!isField(*fields, i, ask(*expected, &IField::get_Name).view(), ask(*expected, &IField::get_Type))) return false;
@@ -233,9 +231,7 @@ void DeltaTable::takeLockOf(DeltaTable& other) noexcept {
 
 // Prepares the table for changes. While its schema is locked, nobody else can change or drop it.
 void DeltaTable::claim(ITable& table) const {
-  if (countOwnFields(*ask(table, &ITable::get_Fields)) < kOwnFields)
-    check(table.AddField(newFieldForChanges(edited_.fieldCount).get()));
-  lockSchema(table, vornExclusiveSchemaLock);  // last, so that no failure leaves the table locked
+  lockSchema(table, vornExclusiveSchemaLock);
 }
 
 // --- Searching -----------------------------------------------------------------------------------
@@ -314,15 +310,13 @@ Ref<IRow> DeltaTable::find(int64_t id) const {
 // --- Records -------------------------------------------------------------------------------------
 
 DeltaRecord DeltaTable::recordOf(IRow& row) {
-  static const VARIANT unknown{};  // in a table of an earlier release
   const std::span<RowValueSlot> slots = recordSlots_.of(row);
   const auto count = static_cast<size_t>(edited_.fieldCount);
-  if (slots.size() != count + kOwnFields && slots.size() != count + kOwnFields - 1)
-    throw Failure(error::CursorInvalidated, name_.str());
+  if (slots.size() != count + kOwnFields) throw Failure(error::CursorInvalidated, name_.str());
   return {.values = slots.first(count),
           .isNew = slots[count].value.iVal != 0,
           .isDeleted = slots[count + 1].value.iVal != 0,
-          .changed = slots.size() < count + kOwnFields ? unknown : slots[count + 2].value};
+          .changed = slots[count + 2].value};
 }
 
 void DeltaTable::write(IRow& row, FieldValues&& values, bool isDeleted, const ChangedFields& changed) {

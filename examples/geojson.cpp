@@ -1,0 +1,328 @@
+// Reads a GeoJSON file into a feature class, and writes the class to another file:
+//
+//   geojson FILE.geojson COPY.geojson
+//
+// Without arguments it uses the parks below. All features must be points, or all lines, or all polygons.
+#include <algorithm>
+#include <fstream>
+#include <functional>
+#include <vector>
+
+#include <vorn/field_checker.h>
+#include <vorn/file_stream.h>
+#include <vorn/geometry_exchange.h>
+#include <vorn/json_reader.h>
+
+#include "town.h"
+
+using namespace vorn;
+using host::as, host::check, host::fetched, host::make;
+
+// The first park has a pond, which is a hole. The second one has two parts.
+static const char kParks[] = R"({"type": "FeatureCollection", "features": [
+  {"type": "Feature", "properties": {"name": "Castle Park", "benches": 12}, "geometry": {"type": "Polygon",
+   "coordinates": [[[9, 50], [9.4, 50], [9.4, 50.4], [9, 50.4], [9, 50]],
+                   [[9.1, 50.1], [9.1, 50.2], [9.2, 50.2], [9.2, 50.1], [9.1, 50.1]]]}},
+  {"type": "Feature", "properties": {"name": "Riverside", "benches": null}, "geometry": {"type": "MultiPolygon",
+   "coordinates": [[[[9.5, 50], [9.6, 50], [9.6, 50.1], [9.5, 50]]], [[[9.7, 50], [9.8, 50], [9.8, 50.1], [9.7, 50]]]]}}
+]})";
+
+// --- Reading -------------------------------------------------------------------------------------
+
+// Passes on the features while the file is read, so that it can be of any size.
+class Features final : public IJSONElementHandler {
+ public:
+  using Take = std::function<void(const Ref<IJSONObject>& feature)>;
+  explicit Features(const Take& take) : take_(take) {}
+  HRESULT QueryInterface(const Guid& iid, void** out) noexcept override {
+    const bool known = iid == IUnknown::iid || iid == IJSONElementHandler::iid;
+    *out = known ? this : nullptr;
+    return known ? S_OK : E_NOINTERFACE;
+  }
+  uint32_t AddRef() noexcept override { return 1; }  // a local variable needs no reference count
+  uint32_t Release() noexcept override { return 1; }
+  HRESULT get_ArrayName(BSTR* name) noexcept override {
+    *name = BString(u"features").detach();
+    return S_OK;
+  }
+  HRESULT OnElement(IJSONObject*, const VARIANT* element) noexcept override {
+    host::expect(element->vt == VT_UNKNOWN, "A feature must be an object.");
+    take_(as<IJSONObject>(Ref(element->punkVal)));
+    return S_OK;
+  }
+
+ private:
+  const Take& take_;
+};
+
+static void readFeatures(const std::string& path, const Features::Take& take) {
+  const auto file = make<IStream>(CLSID_FileStream);
+  check(as<IFileStream>(file)->Open(BString(std::filesystem::path(path).u16string()), FileStreamMode::Read));
+  const auto reader = make<IJSONReader>(CLSID_JSONReader);
+  check(reader->SetStream(file.get()));
+  Features features(take);
+  Ref<IJSONObject> root;
+  check(reader->ReadObject(&features, root.out()));
+}
+
+// Both return null if the member is missing or null.
+static Ref<IJSONObject> objectIn(const Ref<IJSONObject>& parent, const char16_t* name) {
+  Ref<IJSONObject> value;
+  VARIANT_BOOL found = VARIANT_FALSE;
+  check(parent->TryGetAsObject(BString(name), value.out(), &found));
+  return value;
+}
+static Variant valueIn(const Ref<IJSONObject>& parent, std::u16string_view name) {
+  Variant value = Variant::null();
+  VARIANT_BOOL found = VARIANT_FALSE;
+  if (parent) check(parent->TryGetAsVariant(BString(name), value.out(), &found));
+  if (value.vt == VT_BOOL) value = value.boolVal ? 1 : 0;  // a number field would store true as -1
+  return value;
+}
+
+// How the types of GeoJSON differ from those of the library, which have lists of paths or rings.
+struct ShapeType {
+  const char16_t* name;
+  vornGeometryType type;
+  enum { Same, OnePart, ListsOfRings } coordinates;
+};
+static const ShapeType kShapeTypes[] = {
+    {u"Point", vornGeometryPoint, ShapeType::Same},
+    {u"LineString", vornGeometryPolyline, ShapeType::OnePart},
+    {u"MultiLineString", vornGeometryPolyline, ShapeType::Same},
+    {u"Polygon", vornGeometryPolygon, ShapeType::Same},
+    {u"MultiPolygon", vornGeometryPolygon, ShapeType::ListsOfRings},
+};
+static const ShapeType& typeOf(const Ref<IJSONObject>& geometry) {
+  const Variant name = valueIn(geometry, u"type");
+  for (const ShapeType& type : kShapeTypes)
+    if (name.vt == VT_BSTR && view(name.bstrVal) == type.name) return type;
+  host::expect(false, "A feature has a geometry of another type.");
+  std::abort();
+}
+
+static void addElements(const Ref<IJSONArray>& source, const Ref<IJSONArray>& target) {
+  int32_t count = 0;
+  check(source->get_Count(&count));
+  for (int32_t i = 0; i < count; ++i) {
+    Variant element;
+    check(source->GetValue(i, element.out()));
+    check(target->AddVariant(&element));
+  }
+}
+
+static Ref<IGeometry> shapeIn(const Ref<IJSONObject>& feature) {
+  static const auto converter = make<IJSONConverterGeometry>(CLSID_GeometryJSONConverter);
+  Ref<IGeometry> shape;
+  const auto geometry = objectIn(feature, u"geometry");
+  if (!geometry) return shape;
+  const ShapeType& type = typeOf(geometry);
+  if (type.coordinates != ShapeType::Same) {
+    const Variant given = valueIn(geometry, u"coordinates");
+    const auto source = as<IJSONArray>(Ref(given.punkVal));
+    Ref<IJSONArray> parts;
+    check(geometry->PutNewArray(BString(u"coordinates"), parts.out()));
+    if (type.coordinates == ShapeType::OnePart) check(parts->AddVariant(&given));
+    int32_t count = 0;
+    if (type.coordinates == ShapeType::ListsOfRings) check(source->get_Count(&count));
+    for (int32_t i = 0; i < count; ++i) {
+      Ref<IJSONArray> rings;
+      check(source->GetAsArray(i, rings.out()));
+      addElements(rings, parts);
+    }
+  }
+  if (type.type == vornGeometryPoint) check(converter->ReadPoint(geometry.get(), shape.out()));
+  if (type.type == vornGeometryPolyline) check(converter->ReadPolyline(geometry.get(), 0, nullptr, shape.out()));
+  if (type.type == vornGeometryPolygon) check(converter->ReadPolygon(geometry.get(), 0, nullptr, shape.out()));
+  return shape;
+}
+
+// What the first reading of a file collects, because GeoJSON does not describe the features.
+struct Contents {
+  int count = 0;
+  vornGeometryType shapeType = vornGeometryPoint;
+  std::vector<std::pair<std::u16string, vornFieldType>> properties;
+
+  void add(const Ref<IJSONObject>& feature) {
+    ++count;
+    if (const auto geometry = objectIn(feature, u"geometry")) shapeType = typeOf(geometry).type;
+    const auto values = objectIn(feature, u"properties");
+    int32_t valueCount = 0;
+    if (values) check(values->get_Count(&valueCount));
+    for (int32_t i = 0; i < valueCount; ++i) {
+      BString name;
+      check(values->GetName(i, name.out()));
+      const Variant value = valueIn(values, name.view());
+      if (value.isNull() || value.vt == VT_UNKNOWN) continue;  // no field can hold an object or a list
+      const auto type = value.vt == VT_BSTR ? vornFieldTypeString : vornFieldTypeDouble;
+      const auto known = std::find_if(properties.begin(), properties.end(),
+                                      [&](const auto& property) { return property.first == name.view(); });
+      if (known == properties.end())
+        properties.emplace_back(name.str(), type);
+      else if (type == vornFieldTypeString)
+        known->second = type;  // it can also hold the numbers
+    }
+  }
+};
+
+constexpr int32_t kFirstProperty = 2;  // behind the ObjectID and the shape
+
+static Ref<IFeatureClass> createClass(const Ref<IWorkspace>& workspace, const Contents& contents) {
+  constexpr int32_t kWgs84 = 4326;  // GeoJSON always has longitudes and latitudes
+  const auto fields = make<IFieldsEdit>(CLSID_Fields);
+  check(fields->AddField(town::newField(u"OBJECTID", vornFieldTypeOID).get()));
+  check(fields->AddField(town::newShapeField(contents.shapeType, kWgs84).get()));
+  for (const auto& [name, type] : contents.properties) {
+    const auto field = town::newField(name.c_str(), type);
+    check(field->put_Length(0));  // a string of any length
+    check(fields->AddField(field.get()));
+  }
+  // SQL does not allow names such as "addr:street". The checker replaces them.
+  const auto checker = make<IFieldChecker>(CLSID_FieldChecker);
+  Ref<IEnumFieldError> errors;
+  Ref<IFields> accepted;
+  check(checker->putref_ValidateWorkspace(workspace.get()));
+  check(checker->Validate(as<IFields>(fields).get(), errors.out(), accepted.out()));
+  Ref<IFeatureClass> created;
+  check(as<IWorkspaceOpen>(workspace)->CreateFeatureClass(BString(u"Features"), accepted.get(), nullptr, nullptr, 1,
+                                                          BString(u"Shape"), nullptr, created.out()));
+  return created;
+}
+
+static Ref<IFeatureClass> import(const std::string& path, const Ref<IWorkspace>& workspace) {
+  Contents contents;
+  readFeatures(path, [&](const auto& feature) { contents.add(feature); });
+  const auto features = createClass(workspace, contents);
+
+  Ref<IFeatureCursor> cursor;
+  Ref<IFeatureBuffer> buffer;
+  int done = 0;
+  check(features->Insert(VARIANT_TRUE, cursor.out()));
+  check(features->CreateFeatureBuffer(buffer.out()));
+  readFeatures(path, [&](const Ref<IJSONObject>& feature) {
+    check(buffer->putref_Shape(shapeIn(feature).get()));
+    const auto values = objectIn(feature, u"properties");
+    int32_t field = kFirstProperty;
+    for (const auto& property : contents.properties) {
+      Variant value = valueIn(values, property.first);
+      if (value.vt == VT_UNKNOWN) value = Variant::null();
+      check(buffer->put_Value(field++, &value));
+    }
+    check(cursor->InsertFeature(buffer.get(), nullptr));
+    if (++done % 1000 && done < contents.count) return;
+    std::printf("\rRead %d of %d features", done, contents.count);
+    std::fflush(stdout);
+  });
+  check(cursor->Flush());  // commits the features
+  std::printf("\n");
+  return features;
+}
+
+// --- Writing -------------------------------------------------------------------------------------
+
+// A polygon of the library is a list of rings in any order, and those within an odd number of others are holes. Writes
+// each outer ring together with its holes. `rings` has the rings as JSON.
+static void groupRings(const Ref<IGeometry>& polygon, const Ref<IJSONArray>& rings, const Ref<IJSONArray>& target) {
+  int32_t count = 0;
+  check(rings->get_Count(&count));
+  std::vector<Ref<IGeometry>> areas(count);
+  for (int32_t i = 0; i < count; ++i) {
+    Ref<IGeometry> ring;
+    check(as<IGeometryCollection>(polygon)->get_Geometry(i, ring.out()));
+    areas[i] = make<IGeometry>(CLSID_Polygon);
+    check(as<IGeometryCollection>(areas[i])->AddGeometry(ring.get(), nullptr, nullptr));
+  }
+  std::vector<std::vector<int32_t>> around(count);  // the rings that contain this one
+  for (int32_t i = 0; i < count; ++i)
+    for (int32_t j = 0; j < count; ++j) {
+      VARIANT_BOOL isWithin = VARIANT_FALSE;
+      if (i != j) check(as<IRelationalOperator>(areas[i])->Within(areas[j].get(), &isWithin));
+      if (isWithin) around[i].push_back(j);
+    }
+  for (int32_t outer = 0; outer < count; ++outer) {
+    if (around[outer].size() % 2) continue;
+    Ref<IJSONArray> group;
+    check(target->AddNewArray(group.out()));
+    for (int32_t i = 0; i < count; ++i) {
+      const bool isHole = around[i].size() == around[outer].size() + 1 &&
+                          std::find(around[i].begin(), around[i].end(), outer) != around[i].end();
+      if (i != outer && !isHole) continue;
+      Variant ring;
+      check(rings->GetValue(i, ring.out()));
+      check(group->AddVariant(&ring));
+    }
+  }
+}
+
+static void writeShape(const Ref<IGeometry>& shape, const Ref<IJSONObject>& feature) {
+  static const auto converter = make<IJSONConverterGeometry>(CLSID_GeometryJSONConverter);
+  if (!shape) return check(feature->PutNull(BString(u"geometry")));
+  vornGeometryType type{};
+  check(shape->get_GeometryType(&type));
+  const auto converted = make<IJSONObject>(CLSID_JSONObject), geometry = make<IJSONObject>(CLSID_JSONObject);
+  check(converter->WriteGeometry(shape.get(), converted.get()));
+  const Variant coordinates = valueIn(converted, u"coordinates");
+  const char16_t* const name = type == vornGeometryPoint      ? u"Point"
+                               : type == vornGeometryPolyline ? u"MultiLineString"
+                                                              : u"MultiPolygon";
+  check(geometry->PutString(BString(u"type"), BString(name)));
+  if (type == vornGeometryPolygon) {
+    Ref<IJSONArray> target;
+    check(geometry->PutNewArray(BString(u"coordinates"), target.out()));
+    groupRings(shape, as<IJSONArray>(Ref(coordinates.punkVal)), target);
+  } else {
+    check(geometry->PutVariant(BString(u"coordinates"), &coordinates));
+  }
+  check(feature->PutObject(BString(u"geometry"), geometry.get()));
+}
+
+static void write(const Ref<IFeatureClass>& features, const std::string& path) {
+  std::ofstream file(path);
+  file << R"({"type": "FeatureCollection", "features": [)";
+  Ref<IFields> fields;
+  Ref<IFeatureCursor> cursor;
+  int32_t fieldCount = 0;
+  const char* before = "\n";
+  check(features->get_Fields(fields.out()));
+  check(fields->get_FieldCount(&fieldCount));
+  check(features->Search(nullptr, VARIANT_TRUE, cursor.out()));
+  for (Ref<IFeature> feature; fetched(cursor->NextFeature(feature.out()));) {
+    const auto json = make<IJSONObject>(CLSID_JSONObject), properties = make<IJSONObject>(CLSID_JSONObject);
+    Ref<IGeometry> shape;
+    check(feature->get_Shape(shape.out()));
+    check(json->PutString(BString(u"type"), BString(u"Feature")));
+    writeShape(shape, json);
+    for (int32_t i = kFirstProperty; i < fieldCount; ++i) {
+      Ref<IField> field;
+      BString name;
+      Variant value;
+      check(fields->get_Field(i, field.out()));
+      check(field->get_Name(name.out()));
+      check(feature->get_Value(i, value.out()));
+      check(properties->PutVariant(name, &value));
+    }
+    check(json->PutObject(BString(u"properties"), properties.get()));
+    BString text;
+    check(json->ToText(text.out()));
+    file << std::exchange(before, ",\n") << host::utf8(text.view());
+  }
+  file << "\n]}\n";
+  host::expect(bool(file.flush()), "The file cannot be written.");
+}
+
+int main(int argumentCount, char** arguments) {
+  const auto workspace = town::newWorkspace("build/geojson.db");
+  std::string source = "build/parks.geojson", copy = "build/copy.geojson";
+  if (argumentCount == 3)
+    source = arguments[1], copy = arguments[2];
+  else
+    std::ofstream(source) << kParks;
+
+  write(import(source, workspace), copy);
+
+  Contents original, copied;
+  readFeatures(source, [&](const auto& feature) { original.add(feature); });
+  readFeatures(copy, [&](const auto& feature) { copied.add(feature); });
+  host::expect(copied.count == original.count, "The copy should have as many features.");
+  std::printf("Wrote %d features to %s\n", copied.count, copy.c_str());
+}
