@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <string>
 
+#include <vorn/error_manager.h>
 #include <vorn/ref.h>
 #include <vorn/tables.h>
 
@@ -25,9 +26,14 @@ inline std::string lastError() {
 // Exits with an error message if the result is a failure. S_FALSE is not a failure.
 inline void check(vorn::HRESULT result) {
   if (vorn::succeeded(result)) return;
-  const std::string description = lastError();
-  std::fprintf(stderr, "Failed with 0x%08X%s%s\n", static_cast<unsigned>(result), description.empty() ? "" : ": ",
-               description.c_str());
+  std::string description = lastError();
+  if (description.empty()) {  // ask for the general meaning of the code
+    vorn::BString text;
+    if (const auto errors = vorn::create<vorn::IFDOErrorManager>(vorn::CLSID_FdoErrorManager))
+      static_cast<void>(errors->GetErrorDescription(result, text.out()));
+    description = utf8(text.view());
+  }
+  std::fprintf(stderr, "Failed with 0x%08X: %s\n", static_cast<unsigned>(result), description.c_str());
   std::exit(1);
 }
 

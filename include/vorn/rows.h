@@ -49,7 +49,8 @@ struct IRowBuffer : IUnknown {
   //   GUIDs     with or without braces; the field holds them with braces
   // Group separators and other forms of dates, such as "05/06/2024", are refused. When a number or a date becomes a
   // string, it gets the same form, and every such string can be read back. The library converts the values of
-  // documents, domains and other settings in the same way.
+  // documents, domains and other settings in the same way. Like VARIANT_TRUE, the true of a JSON document is -1 in a
+  // number field.
   virtual HRESULT put_Value(int32_t index, const VARIANT* value) noexcept = 0;
   virtual HRESULT get_Fields(IFields** fields) noexcept = 0;
 };
@@ -74,6 +75,7 @@ struct IRow : IRowBuffer {
   // was taken back fails with error::RowNotFound.
   virtual HRESULT Store() noexcept = 0;
   // Deletes the row from its table at once, without Store. error::RowNotFound if it no longer exists.
+  // Relationship classes follow: parts of a composite object are deleted too, and other related rows lose their key.
   virtual HRESULT Delete() noexcept = 0;
 };
 struct IObject : IRow {

@@ -156,7 +156,9 @@ struct ITable : IClass {
   virtual HRESULT CreateRowBuffer(IRowBuffer** buffer) noexcept = 0;
   // Writes the values that were set in `buffer` to every matching row. Other fields keep their values.
   virtual HRESULT UpdateSearchedRows(IQueryFilter* filter, IRowBuffer* buffer) noexcept = 0;
-  virtual HRESULT DeleteSearchedRows(IQueryFilter* filter) noexcept = 0;  // a null filter deletes all rows
+  // A null filter deletes all rows. Related rows in other tables are deleted or lose their keys, as by IRow::Delete.
+  virtual HRESULT DeleteSearchedRows(IQueryFilter* filter) noexcept = 0;
+  // Counts the rows that Search would return, so the filter's offset and limit apply.
   virtual HRESULT RowCount(IQueryFilter* filter, int64_t* count) noexcept = 0;
   // Opens a read-only cursor. Its rows can still be written with IRow::Store and IRow::Delete if they include the
   // ObjectID. The order of rows is unspecified unless the filter has an ORDER BY postfix clause.
@@ -164,8 +166,9 @@ struct ITable : IClass {
   // Opens a cursor that can update and delete its current row. It always fetches the ObjectID, and does not
   // recycle during an edit session.
   virtual HRESULT Update(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept = 0;
-  // Opens an insert cursor. Outside a transaction, a buffered cursor commits its rows together: at Flush, or at
-  // the next other write to the workspace. Until then, other connections cannot write.
+  // Opens an insert cursor. Outside a transaction, a buffered cursor commits its rows together: at Flush, at the next
+  // other write to the workspace, or when it is released, even by an exception. To insert all rows or none, use a
+  // transaction. Until the commit, other connections cannot write.
   virtual HRESULT Insert(VARIANT_BOOL buffered, ICursor** cursor) noexcept = 0;
   // Creates a selection set of the matching rows. `container` may be null. Fails with error::NoOidField if the
   // table has no ObjectID. See selections.h.
@@ -245,6 +248,7 @@ struct IDataset : IUnknown {
   virtual HRESULT get_Workspace(IWorkspace** workspace) noexcept = 0;
   virtual HRESULT get_PropertySet(IPropertySet** properties) noexcept = 0;
   virtual HRESULT CanCopy(VARIANT_BOOL* can) noexcept = 0;
+  // Stored tables do not support this: copy them with IDataConverter (bulk_load.h).
   virtual HRESULT Copy(BSTR name, IWorkspace* workspace, IDataset** copy) noexcept = 0;
   virtual HRESULT CanDelete(VARIANT_BOOL* can) noexcept = 0;
   // Drops a table with all its rows. Searching or writing it afterwards fails with error::TableNotFound. The classes of

@@ -1,4 +1,5 @@
 // Validation rules for rows. Rules are not enforced when a row is stored; IValidation finds the rows that break them.
+// It does not check shapes: ISimplicityReason (geometry_editing.h) says whether one is sound.
 #pragma once
 
 #include <vorn/unknown.h>

@@ -36,6 +36,9 @@ struct IWorkspaceFactory;
 //  - Do not open the file itself while this process has it open as a workspace, not even to copy it. Let another
 //    process make the copy.
 //
+// The file is an ordinary SQLite database. Other programs, such as sqlite3, can read all of it, and change and delete
+// rows, but not insert features or change their shapes.
+//
 // Close a workspace before its file is moved or renamed. The latest changes may still be in its log, the file NAME-wal
 // beside it, which stays behind.
 //
@@ -247,7 +250,8 @@ struct IWorkspaceEdit : IUnknown {
   virtual HRESULT StopEditOperation() noexcept = 0;
   // Rolls back the open operation. Fails if the database has rolled back the whole session.
   virtual HRESULT AbortEditOperation() noexcept = 0;
-  // Rolls back the last completed operation; S_FALSE if there is none. No operation may be open.
+  // Rolls back the last completed operation; S_FALSE if there is none. No operation may be open. Only folder workspaces
+  // can restore it; see IWorkspaceEdit2.
   virtual HRESULT UndoEditOperation() noexcept = 0;
 };
 
@@ -302,9 +306,8 @@ struct IWorkspaceProperty : IUnknown {
 //   1      7   VT_BOOL  its classes can have attachments, and record sets that are saved keep their ObjectIDs [false]
 //   1      8   VT_I4    how many ObjectIDs a where clause may list [no limit]
 //   1      11  VT_BOOL  its network datasets are listed among the extension datasets [false]
-//   2      1   VT_I4    -1: a join finds the related rows in its tables by searches, even if they are few; 0: it may
-//   read
-//                       them into memory [-1, or 0 for vornFileSystemWorkspace]
+//   2      1   VT_I4    -1: a join finds the related rows in its tables by searches, even if they are few;
+//                       0: it may read them into memory [-1, or 0 for vornFileSystemWorkspace]
 //   2      6   VT_I4    1: a join may remember the related rows of its tables [1 only for vornFileSystemWorkspace]
 struct IWorkspaceProperties : IUnknown {
   static constexpr Guid iid{"0F1B2257-E2D8-4046-B749-7FF1B058A943"};

@@ -166,6 +166,23 @@ class ReadersVfs : sqlite3_vfs {
   }
 };
 
+// With the environment variable VORN_SQL_LOG, every statement is appended to the file of that name when it ends, with
+// the milliseconds that it took.
+void logStatements(sqlite3* database) {
+  static std::FILE* const log = [] {
+    const char* path = std::getenv("VORN_SQL_LOG");
+    return path ? std::fopen(path, "ae") : nullptr;
+  }();
+  if (!log) return;
+  const auto write = [](unsigned, void*, void* statement, void* nanoseconds) {
+    std::fprintf(log, "%9.3f  %s\n", static_cast<double>(*static_cast<sqlite3_int64*>(nanoseconds)) / 1e6,
+                 sqlite3_sql(static_cast<sqlite3_stmt*>(statement)));
+    std::fflush(log);
+    return 0;
+  };
+  sqlite3_trace_v2(database, SQLITE_TRACE_PROFILE, write, nullptr);
+}
+
 Database connect(const std::string& path, int flags, const char* vfs = vfsWithSavepointsInMemory(),
                  const char* firstSql = "") {
   sqlite3* opened = nullptr;
@@ -188,6 +205,7 @@ Database connect(const std::string& path, int flags, const char* vfs = vfsWithSa
   require(sqlite3_exec(opened, "PRAGMA cache_size = -32768", nullptr, nullptr, nullptr), database, path);
   require(sqlite3_exec(opened, kLimitLogSize, nullptr, nullptr, nullptr), database, path);
   sqlite3_wal_hook(opened, writeBackLongLog, nullptr);  // replaces SQLite's own, see writeBackLog
+  logStatements(opened);
   registerMeasureFunctions(opened);
   registerSearchFunctions(opened);
   return database;

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "catalog/cache/catalog_change.h"
 #include "catalog/dataset/catalog_dataset.h"
 #include "catalog/tables/builtin_types.h"
@@ -37,9 +39,16 @@ void addBuiltinTypes(CatalogState& catalog, BuiltinTypes wanted) {
   catalog.cache.typesChanged();
 }
 
-// A catalog that cannot be written now is used as it is.
+// A catalog that cannot be written now is used as it is. The last three codes come from workspaces of other makers.
 bool isTolerated(HRESULT result) noexcept {
-  return result == E_FAIL || result == E_ACCESSDENIED || result == error::ReadOnly || result == error::LockRefused;
+  constexpr HRESULT kTolerated[] = {E_FAIL,
+                                    E_ACCESSDENIED,
+                                    error::ReadOnly,
+                                    error::LockRefused,
+                                    static_cast<HRESULT>(0x8004612E),
+                                    static_cast<HRESULT>(0x80041538),
+                                    static_cast<HRESULT>(0x80046286)};
+  return std::ranges::count(kTolerated, result) != 0;
 }
 
 // Most catalogs have the newer types, and are opened without locking the workspace.

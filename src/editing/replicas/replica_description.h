@@ -106,7 +106,7 @@ class ReplicaDescription final
   HRESULT Save(IStream* stream, int32_t clearDirty) noexcept override;
   HRESULT GetSizeMax(uint64_t* size) noexcept override { return clearOut(size); }
   HRESULT IsSupportedAtVersion(int32_t, VARIANT_BOOL* supported) noexcept override { return answer(supported, true); }
-  HRESULT ConvertToSupportedObject(int32_t, VARIANT* object) noexcept override { return clearOut(object); }
+  HRESULT ConvertToSupportedObject(int32_t, VARIANT*) noexcept override { return S_OK; }
 
  private:
   // Removes all datasets and name mappings, and stores the arguments that every initialization has.

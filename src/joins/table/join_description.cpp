@@ -32,7 +32,7 @@ HRESULT JoinDataset::get_FullName(IName** name) noexcept {
     check(fullName->put_TargetColumns(BString(join().targetColumns)));
     check(fullName->put_DoNotPushJoinToDB(flag(table().mustJoinInMemory())));
     check(fullName->put_LeftOuterJoin(flag(join().isLeftOuter)));
-    check(fullName->put_FireEvents(flag(table().firesEvents())));
+    check(fullName->put_FireEvents(table().firesEvents()));
     check(queryOrThrow<IDatasetName>(fullName)->put_Name(ask(*this, &IDataset::get_Name)));
     return queryOrThrow<IName>(fullName);
   });

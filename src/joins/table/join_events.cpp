@@ -98,7 +98,7 @@ HRESULT JoinEvents::forward(HRESULT (IObjectClassEvents::*event)(IObject*) noexc
 
 HRESULT JoinEventSettings::get_FireEvents(VARIANT_BOOL* fire) noexcept { return answer(fire, table().firesEvents()); }
 HRESULT JoinEventSettings::put_FireEvents(VARIANT_BOOL fire) noexcept {
-  table().fireEvents(fire != VARIANT_FALSE);
+  table().fireEvents(fire);
   return S_OK;
 }
 

@@ -17,8 +17,8 @@ class JoinEvents : public JoinEntry<JoinEvents, IObjectClassEvents> {
   JoinEvents() noexcept;
   ~JoinEvents();
 
-  bool firesEvents() const noexcept { return firesEvents_; }
-  void fireEvents(bool fire) noexcept { firesEvents_ = fire; }
+  VARIANT_BOOL firesEvents() const noexcept { return firesEvents_; }
+  void fireEvents(VARIANT_BOOL fire) noexcept { firesEvents_ = fire; }
   // Listens to these tables in place of the previous ones, with new listeners even if they are the same. Throws if a
   // listener cannot be created, and then keeps the previous ones. Tables that send no events are accepted.
   void connect(ITable& source, ITable& destination);
@@ -42,7 +42,7 @@ class JoinEvents : public JoinEntry<JoinEvents, IObjectClassEvents> {
   HRESULT forward(HRESULT (IObjectClassEvents::*event)(IObject*) noexcept, IObject* object) noexcept;
 
   Listener source_, destination_;
-  bool firesEvents_ = true;
+  VARIANT_BOOL firesEvents_ = VARIANT_TRUE;  // as it was set
 };
 
 class JoinEventSettings : public JoinEntry<JoinEventSettings, IRelQueryTableSettings> {

@@ -32,7 +32,9 @@ class RecordSet final
   HRESULT IsSupportedAtVersion(int32_t documentVersion, VARIANT_BOOL* supported) noexcept override {
     return answer(supported, documentVersion >= 1);
   }
-  HRESULT ConvertToSupportedObject(int32_t, VARIANT* object) noexcept override { return clearOut(object); }
+  HRESULT ConvertToSupportedObject(int32_t, VARIANT* object) noexcept override {
+    return object ? S_OK : E_POINTER;  // every version is supported, so the value stays as it is
+  }
 
  private:
   RecordSetState state_;
