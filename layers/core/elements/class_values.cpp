@@ -1,4 +1,5 @@
 // The objects that the data elements of classes hold, and the options of their maker.
+#include <vorn/collections.h>
 #include <vorn/data_elements.h>
 
 #include "core/elements/value_object.h"

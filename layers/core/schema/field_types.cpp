@@ -8,14 +8,20 @@
 #include "platform/values/variant.h"
 
 namespace vorn {
+namespace {
+
+constexpr bool isIndexedByType() {
+  for (size_t i = 0; i < std::size(kFieldTypes); ++i)
+    if (kFieldTypes[i].type != static_cast<int32_t>(i)) return false;
+  return true;
+}
+static_assert(isIndexedByType());
+
+}  // namespace
 
 HRESULT FdaCoreUtil::FieldTypeToVarType(vornFieldType type, VARTYPE& varType) noexcept {
-  static constexpr VARTYPE kTypes[] = {VT_I2,      VT_I4,      VT_R4,      VT_R8,   VT_BSTR, VT_DATE,           VT_I4,
-                                       VT_UNKNOWN, VT_UNKNOWN, VT_UNKNOWN, VT_BSTR, VT_BSTR, VT_ARRAY | VT_UI1, VT_I8,
-                                       VT_DATE,    VT_DATE,    VT_UNKNOWN};
-  static_assert(std::size(kTypes) == vornFieldTypeTimestampOffset + 1);
-  if (type < 0 || type > vornFieldTypeTimestampOffset) return E_INVALIDARG;
-  varType = kTypes[type];
+  if (type < 0 || type >= static_cast<int32_t>(std::size(kFieldTypes))) return E_INVALIDARG;
+  varType = kFieldTypes[type].valueType;
   return S_OK;
 }
 

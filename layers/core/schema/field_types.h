@@ -1,6 +1,7 @@
-// Field types: their names in XML and JSON, and the VARIANT types of their values.
+// The table of field types, and what follows from a type.
 #pragma once
 
+#include <array>
 #include <cmath>
 #include <string_view>
 
@@ -12,25 +13,40 @@
 
 namespace vorn {
 
-inline constexpr NamedValue kFieldTypeNames[] = {
-    {vornFieldTypeSmallInteger, u"vornFieldTypeSmallInteger"},
-    {vornFieldTypeInteger, u"vornFieldTypeInteger"},
-    {vornFieldTypeSingle, u"vornFieldTypeSingle"},
-    {vornFieldTypeDouble, u"vornFieldTypeDouble"},
-    {vornFieldTypeString, u"vornFieldTypeString"},
-    {vornFieldTypeDate, u"vornFieldTypeDate"},
-    {vornFieldTypeOID, u"vornFieldTypeOID"},
-    {vornFieldTypeGeometry, u"vornFieldTypeGeometry"},
-    {vornFieldTypeBlob, u"vornFieldTypeBlob"},
-    {vornFieldTypeRaster, u"vornFieldTypeRaster"},
-    {vornFieldTypeGUID, u"vornFieldTypeGUID"},
-    {vornFieldTypeGlobalID, u"vornFieldTypeGlobalID"},
-    {vornFieldTypeXML, u"vornFieldTypeXML"},
-    {vornFieldTypeBigInteger, u"vornFieldTypeBigInteger"},
-    {vornFieldTypeDateOnly, u"vornFieldTypeDateOnly"},
-    {vornFieldTypeTimeOnly, u"vornFieldTypeTimeOnly"},
-    {vornFieldTypeTimestampOffset, u"vornFieldTypeTimestampOffset"},
+struct FieldType {
+  vornFieldType type;
+  const char16_t* name;  // in XML and JSON
+  VARTYPE valueType;
+  // The declaration of its column in a table. It gives other programs the right column affinity. For dates, that takes
+  // the word TEXT: SQLite would otherwise read the '2000' in Planted < '2000' as a number, which is less than any
+  // string.
+  const char* column;
 };
+inline constexpr FieldType kFieldTypes[] = {
+    {vornFieldTypeSmallInteger, u"vornFieldTypeSmallInteger", VT_I2, "SMALLINT"},
+    {vornFieldTypeInteger, u"vornFieldTypeInteger", VT_I4, "INTEGER"},
+    {vornFieldTypeSingle, u"vornFieldTypeSingle", VT_R4, "FLOAT"},
+    {vornFieldTypeDouble, u"vornFieldTypeDouble", VT_R8, "DOUBLE"},
+    {vornFieldTypeString, u"vornFieldTypeString", VT_BSTR, "VARCHAR"},
+    {vornFieldTypeDate, u"vornFieldTypeDate", VT_DATE, "DATETIME TEXT"},
+    {vornFieldTypeOID, u"vornFieldTypeOID", VT_I4, "INTEGER PRIMARY KEY AUTOINCREMENT NOT NULL"},
+    {vornFieldTypeGeometry, u"vornFieldTypeGeometry", VT_UNKNOWN, "GEOMETRY"},
+    {vornFieldTypeBlob, u"vornFieldTypeBlob", VT_UNKNOWN, "BLOB"},
+    {vornFieldTypeRaster, u"vornFieldTypeRaster", VT_UNKNOWN, "RASTER"},
+    {vornFieldTypeGUID, u"vornFieldTypeGUID", VT_BSTR, "GUID COLLATE NOCASE"},
+    {vornFieldTypeGlobalID, u"vornFieldTypeGlobalID", VT_BSTR, "GLOBALID COLLATE NOCASE"},
+    {vornFieldTypeXML, u"vornFieldTypeXML", VT_ARRAY | VT_UI1, "XML"},
+    {vornFieldTypeBigInteger, u"vornFieldTypeBigInteger", VT_I8, "BIGINT"},
+    {vornFieldTypeDateOnly, u"vornFieldTypeDateOnly", VT_DATE, "DATE TEXT"},
+    {vornFieldTypeTimeOnly, u"vornFieldTypeTimeOnly", VT_DATE, "TIME TEXT"},
+    {vornFieldTypeTimestampOffset, u"vornFieldTypeTimestampOffset", VT_UNKNOWN, "TIMESTAMP TEXT"},
+};
+
+inline constexpr auto kFieldTypeNames = [] {
+  std::array<NamedValue, std::size(kFieldTypes)> names{};
+  for (size_t i = 0; i < names.size(); ++i) names[i] = {kFieldTypes[i].type, kFieldTypes[i].name};
+  return names;
+}();
 
 inline constexpr vornFieldType kNoFieldType{-1};
 

@@ -30,9 +30,16 @@ vornFieldType comparedAs(const FieldSchema& key) {
     case vornFieldTypeRaster:
     case vornFieldTypeXML:
       throw Failure(error::InvalidFieldType, u"The field " + key.name + u" cannot be a key.");
-    default:
-      return key.type;
+    case vornFieldTypeDouble:
+    case vornFieldTypeString:
+    case vornFieldTypeDate:
+    case vornFieldTypeDateOnly:
+    case vornFieldTypeTimeOnly:
+    case vornFieldTypeTimestampOffset:
+    case vornFieldTypeGUID:
+      break;
   }
+  return key.type;
 }
 
 void requireComparable(const FieldSchema& primary, const FieldSchema& foreign) {

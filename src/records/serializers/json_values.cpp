@@ -72,11 +72,24 @@ Variant JsonValueReader::fromNumber(const Variant& number) const {
       return std::isfinite(static_cast<float>(real)) ? Variant(static_cast<float>(real)) : Variant();
     case vornFieldTypeDouble:
       return real;
-    default:
+    case vornFieldTypeDate:
+    case vornFieldTypeDateOnly:
+    case vornFieldTypeTimeOnly: {
       Variant date = number;
-      if (isDateType(type_)) dateFromJson(date);
+      dateFromJson(date);
       return date.vt == VT_DATE && hasDateText(date.date) ? date : Variant();
+    }
+    case vornFieldTypeString:
+    case vornFieldTypeGUID:
+    case vornFieldTypeGlobalID:
+    case vornFieldTypeTimestampOffset:
+    case vornFieldTypeGeometry:
+    case vornFieldTypeBlob:
+    case vornFieldTypeRaster:
+    case vornFieldTypeXML:
+      break;
   }
+  return {};
 }
 
 Variant JsonValueReader::fromString(Variant text) const {
@@ -101,9 +114,17 @@ Variant JsonValueReader::fromString(Variant text) const {
       check(create(CLSID_TimestampOffset, timestamp));
       return hasValue(timestamp->put_Text(text.bstrVal)) ? Variant(timestamp) : Variant();
     }
-    default:
-      return {};
+    case vornFieldTypeSmallInteger:
+    case vornFieldTypeInteger:
+    case vornFieldTypeBigInteger:
+    case vornFieldTypeOID:
+    case vornFieldTypeDate:
+    case vornFieldTypeDateOnly:
+    case vornFieldTypeTimeOnly:
+    case vornFieldTypeGeometry:
+      break;
   }
+  return {};
 }
 
 Variant JsonValueReader::fromObject(IUnknown* object) const {

@@ -143,7 +143,16 @@ HRESULT Field::put_Type(vornFieldType type) noexcept {
     case vornFieldTypeString:
       scale_ = 0;
       break;
-    default:
+    case vornFieldTypeSingle:
+    case vornFieldTypeDouble:
+    case vornFieldTypeDate:
+    case vornFieldTypeDateOnly:
+    case vornFieldTypeTimeOnly:
+    case vornFieldTypeTimestampOffset:
+    case vornFieldTypeGeometry:
+    case vornFieldTypeBlob:
+    case vornFieldTypeRaster:
+    case vornFieldTypeXML:
       break;
   }
   dirty_ = true;
