@@ -80,6 +80,16 @@ static Variant valueIn(const Ref<IJSONObject>& parent, std::u16string_view name)
   return value;
 }
 
+static std::vector<Variant> elementsOf(const Variant& array) {
+  host::expect(array.vt == VT_UNKNOWN, "A list is missing.");
+  const auto json = as<IJSONArray>(Ref(array.punkVal));
+  int32_t count = 0;
+  check(json->get_Count(&count));
+  std::vector<Variant> elements(count);
+  for (int32_t i = 0; i < count; ++i) check(json->GetValue(i, elements[i].out()));
+  return elements;
+}
+
 // How the types of GeoJSON differ from those of the library, which have lists of paths or rings.
 struct ShapeType {
   const char16_t* name;
@@ -101,39 +111,27 @@ static const ShapeType& typeOf(const Ref<IJSONObject>& geometry) {
   std::abort();
 }
 
-static void addElements(const Ref<IJSONArray>& source, const Ref<IJSONArray>& target) {
-  int32_t count = 0;
-  check(source->get_Count(&count));
-  for (int32_t i = 0; i < count; ++i) {
-    Variant element;
-    check(source->GetValue(i, element.out()));
-    check(target->AddVariant(&element));
-  }
-}
-
 static Ref<IGeometry> shapeIn(const Ref<IJSONObject>& feature) {
   static const auto converter = make<IJSONConverterGeometry>(CLSID_GeometryJSONConverter);
   Ref<IGeometry> shape;
   const auto geometry = objectIn(feature, u"geometry");
   if (!geometry) return shape;
   const ShapeType& type = typeOf(geometry);
-  if (type.coordinates != ShapeType::Same) {
-    const Variant given = valueIn(geometry, u"coordinates");
-    const auto source = as<IJSONArray>(Ref(given.punkVal));
+  const Variant given = valueIn(geometry, u"coordinates");
+  const auto json = make<IJSONObject>(CLSID_JSONObject);
+  if (type.coordinates == ShapeType::Same) {
+    check(json->PutVariant(BString(u"coordinates"), &given));
+  } else {
     Ref<IJSONArray> parts;
-    check(geometry->PutNewArray(BString(u"coordinates"), parts.out()));
+    check(json->PutNewArray(BString(u"coordinates"), parts.out()));
     if (type.coordinates == ShapeType::OnePart) check(parts->AddVariant(&given));
-    int32_t count = 0;
-    if (type.coordinates == ShapeType::ListsOfRings) check(source->get_Count(&count));
-    for (int32_t i = 0; i < count; ++i) {
-      Ref<IJSONArray> rings;
-      check(source->GetAsArray(i, rings.out()));
-      addElements(rings, parts);
-    }
+    if (type.coordinates == ShapeType::ListsOfRings)
+      for (const Variant& rings : elementsOf(given))
+        for (const Variant& ring : elementsOf(rings)) check(parts->AddVariant(&ring));
   }
-  if (type.type == vornGeometryPoint) check(converter->ReadPoint(geometry.get(), shape.out()));
-  if (type.type == vornGeometryPolyline) check(converter->ReadPolyline(geometry.get(), 0, nullptr, shape.out()));
-  if (type.type == vornGeometryPolygon) check(converter->ReadPolygon(geometry.get(), 0, nullptr, shape.out()));
+  if (type.type == vornGeometryPoint) check(converter->ReadPoint(json.get(), shape.out()));
+  if (type.type == vornGeometryPolyline) check(converter->ReadPolyline(json.get(), 0, nullptr, shape.out()));
+  if (type.type == vornGeometryPolygon) check(converter->ReadPolygon(json.get(), 0, nullptr, shape.out()));
   return shape;
 }
 
@@ -222,9 +220,9 @@ static Ref<IFeatureClass> import(const std::string& path, const Ref<IWorkspace>&
 
 // A polygon of the library is a list of rings in any order, and those within an odd number of others are holes. Writes
 // each outer ring together with its holes. `rings` has the rings as JSON.
-static void groupRings(const Ref<IGeometry>& polygon, const Ref<IJSONArray>& rings, const Ref<IJSONArray>& target) {
-  int32_t count = 0;
-  check(rings->get_Count(&count));
+static void groupRings(const Ref<IGeometry>& polygon, const std::vector<Variant>& rings,
+                       const Ref<IJSONArray>& target) {
+  const auto count = static_cast<int32_t>(rings.size());
   std::vector<Ref<IGeometry>> areas(count);
   for (int32_t i = 0; i < count; ++i) {
     Ref<IGeometry> ring;
@@ -243,13 +241,11 @@ static void groupRings(const Ref<IGeometry>& polygon, const Ref<IJSONArray>& rin
     if (around[outer].size() % 2) continue;
     Ref<IJSONArray> group;
     check(target->AddNewArray(group.out()));
+    check(group->AddVariant(&rings[outer]));
     for (int32_t i = 0; i < count; ++i) {
       const bool isHole = around[i].size() == around[outer].size() + 1 &&
                           std::find(around[i].begin(), around[i].end(), outer) != around[i].end();
-      if (i != outer && !isHole) continue;
-      Variant ring;
-      check(rings->GetValue(i, ring.out()));
-      check(group->AddVariant(&ring));
+      if (isHole) check(group->AddVariant(&rings[i]));
     }
   }
 }
@@ -269,7 +265,7 @@ static void writeShape(const Ref<IGeometry>& shape, const Ref<IJSONObject>& feat
   if (type == vornGeometryPolygon) {
     Ref<IJSONArray> target;
     check(geometry->PutNewArray(BString(u"coordinates"), target.out()));
-    groupRings(shape, as<IJSONArray>(Ref(coordinates.punkVal)), target);
+    groupRings(shape, elementsOf(coordinates), target);
   } else {
     check(geometry->PutVariant(BString(u"coordinates"), &coordinates));
   }
