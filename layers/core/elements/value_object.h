@@ -16,6 +16,8 @@
 #include <functional>
 #include <vector>
 
+#include <vorn/collections.h>
+
 #include "core/persistence/document_form.h"
 #include "framework/cloning/cloning.h"
 #include "platform/values/guid_text.h"

@@ -2,6 +2,7 @@
 
 #include <vorn/data_elements.h>
 #include <vorn/dataset_registration.h>
+#include <vorn/workspace.h>
 
 #include "core/replicas/stored_datasets.h"
 #include "platform/answer.h"

@@ -4,7 +4,11 @@
 
 #include <utility>
 
+#include <vorn/collection_classes.h>
+#include <vorn/geometry.h>
+#include <vorn/id_sets.h>
 #include <vorn/query.h>
+#include <vorn/time_values.h>
 
 #include "core/errors.h"
 #include "core/sql/sql.h"

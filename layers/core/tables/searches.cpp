@@ -4,6 +4,7 @@
 
 #include <vorn/collection_classes.h>
 #include <vorn/selections.h>
+#include <vorn/spatial_reference.h>
 #include <vorn/time_values.h>
 #include <vorn/virtual_tables.h>
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <numeric>
 
+#include <vorn/errors.h>
 #include <vorn/spatial_reference.h>
 
 #include "core/errors.h"

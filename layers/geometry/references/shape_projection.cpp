@@ -9,6 +9,7 @@
 #include "geometry/shapes/measure.h"
 #include "geometry/shapes/point_locator.h"
 #include "geometry/shapes/simplify.h"
+#include "platform/failure.h"
 #include "platform/system/this_thread.h"
 
 namespace vorn::geometry {

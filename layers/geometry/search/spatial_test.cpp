@@ -14,6 +14,7 @@
 #include <vorn/spatial_search.h>
 
 #include "geometry/classes/native.h"
+#include "geometry/references/shape_projection.h"
 #include "geometry/search/filter_projection.h"
 #include "geometry/shapes/geos.h"
 #include "geometry/shapes/measure.h"

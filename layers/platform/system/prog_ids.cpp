@@ -1,5 +1,6 @@
 #include "platform/system/prog_ids.h"
 
+#include <unicode/uchar.h>
 #include <unicode/ustring.h>
 
 #include "platform/failure.h"

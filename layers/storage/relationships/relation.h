@@ -15,6 +15,7 @@
 
 #include "core/relationships/key_search.h"
 #include "storage/relationships/relationship_properties.h"
+#include "storage/table/table_row_write.h"
 
 namespace vorn::storage {
 

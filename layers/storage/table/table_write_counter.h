@@ -5,6 +5,7 @@
 
 #include <vorn/write_counts.h>
 
+#include "platform/answer.h"
 #include "storage/sqlite/connection.h"
 #include "storage/table/table_entry.h"
 

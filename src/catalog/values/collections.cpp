@@ -1,5 +1,6 @@
 // Lists and nodes of catalog values.
 #include <vorn/class_ids.h>
+#include <vorn/serialize.h>
 
 #include "catalog/values/new_values.h"
 #include "platform/or_throw.h"
