@@ -5,6 +5,7 @@
 #include <vorn/location.h>
 
 #include "location/client_connection.h"
+#include "location/sentence_fields.h"
 #include "location/sentences.h"
 #include "location/snapshot.h"
 #include "platform/component.h"

@@ -6,6 +6,7 @@
 
 #include "core/errors.h"
 #include "core/schema/field_lookup.h"
+#include "core/tables/searches.h"
 #include "core/workspace/atomic_change.h"
 #include "framework/text/utf8.h"
 #include "platform/answer.h"

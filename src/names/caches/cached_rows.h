@@ -9,6 +9,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include <vorn/ref.h>
 #include <vorn/schema_caches.h>
 #include <vorn/workspace.h>
 

@@ -11,6 +11,7 @@
 #include "framework/files/private_files.h"
 #include "framework/text/utf8.h"
 #include "platform/system/registry.h"
+#include "platform/values/guid_text.h"
 
 namespace vorn {
 namespace {

@@ -4,6 +4,7 @@
 #include <vorn/collections.h>
 #include <vorn/record_serializers.h>
 #include <vorn/record_sets.h>
+#include <vorn/ref.h>
 
 namespace vorn {
 

@@ -8,6 +8,7 @@
 #include "core/rasters/raster.h"
 #include "framework/files/files.h"
 #include "framework/text/utf8.h"
+#include "platform/answer.h"
 #include "platform/or_throw.h"
 #include "platform/values/variant.h"
 

@@ -1,6 +1,8 @@
 // A row's subtype code, and the default values that depend on it.
 #pragma once
 
+#include <vorn/tables.h>
+
 #include "rows/feature/feature_entry.h"
 
 namespace vorn {

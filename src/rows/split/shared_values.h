@@ -17,6 +17,7 @@
 #include <vector>
 
 #include <vorn/geometry.h>
+#include <vorn/ref.h>
 #include <vorn/tables.h>
 
 namespace vorn {
