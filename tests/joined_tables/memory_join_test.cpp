@@ -2,7 +2,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <ranges>
+#include <numeric>
 
 #include <vorn/collection_classes.h>
 #include <vorn/rasters.h>
@@ -407,8 +407,8 @@ TEST_F(JoinInMemory, SearchesForManyIdsInSlices) {
             S_OK)
       << lastError();
   Variant ids = makeArray(VT_I8, 1100);
-  std::ranges::iota_view<int64_t, int64_t> wanted(5, 1105);
-  std::ranges::copy(wanted, elementsOf<int64_t>(ids).begin());
+  const auto wanted = elementsOf<int64_t>(ids);
+  std::iota(wanted.begin(), wanted.end(), 5);
   watched.source().searches.clear();
   Ref<ICursor> rows;
   ASSERT_EQ(query<ITable>(opened)->GetRows(ids, VARIANT_FALSE, rows.out()), S_OK) << lastError();
