@@ -24,6 +24,7 @@ TEST(AmfTest, EncodesEachKindOfValue) {
       {(int64_t{1} << 53) + 1, "\x06\x21"s + "9007199254740993"},
       {-1.5f, "\x05\xBF\xF8\0\0\0\0\0\0"s},
       {u"é", "\x06\x05\xC3\xA9"},
+      {Variant::ofDate(0.9999999999), "\x08\x01\xC2\x80\x12\xB9\x24\0\x08\0"s},  // the time 23:59:59.999
       {Variant::ofDate(25570), "\x08\x01\x41\x94\x99\x70\0\0\0\0"s},
       {makeArray(VT_UI1, 2), "\x0C\x05\0\0"s},
   };

@@ -1,6 +1,8 @@
 #include "framework/amf/amf3_encoder.h"
 
+#include <algorithm>
 #include <bit>
+#include <cmath>
 #include <utility>
 
 #include "framework/documents/document.h"
@@ -43,6 +45,13 @@ std::string u29(uint32_t number) {
 std::string inlineLength(size_t length) {
   if (length >= kLimit28) throw Failure(DISP_E_OVERFLOW, u"The value is too large for AMF.");
   return u29(length << 1 | 1);
+}
+
+double millisecondsOf(double date) {
+  // The last time of the day must not become midnight, because a time alone has no next day.
+  const bool isTime = std::abs(date) < 1;
+  const int64_t time = toUnixTime(date);
+  return static_cast<double>(isTime ? std::min(time, toUnixTime(1) - 1) : time);
 }
 
 }  // namespace
@@ -143,7 +152,7 @@ void Amf3Encoder::appendVariant(const VARIANT& value) {
     case VT_DATE:
       if (!hasDateText(value.date)) throw Failure(DISP_E_OVERFLOW, u"The date is out of range.");
       (bytes_ += kDate) += inlineLength(0);
-      return appendBigEndian<8>(bytes_, std::bit_cast<uint64_t>(static_cast<double>(toUnixTime(value.date))));
+      return appendBigEndian<8>(bytes_, std::bit_cast<uint64_t>(millisecondsOf(value.date)));
     case VT_ARRAY | VT_UI1: {
       const auto content = elementsOf<char>(value);
       bytes_ += kByteArray;
