@@ -2,6 +2,18 @@
 // neither the type nor the spatial reference of their shapes. A client can supply both. They are not stored: they
 // last as long as the table object, which all clients of the workspace object share.
 //
+// A field's type follows from the declared type of its column. Columns for numbers become BigInteger or Double fields.
+// SQLite stores any value in any column, so a value is read as what it plainly stands for:
+//
+// - An empty string in a column for numbers or dates is null.
+// - A date may have any form that SQLite's own date functions accept: a string with or without an offset from UTC, a
+//   Julian day, or the seconds since 1970. It is read as the date in UTC, and compared in where clauses like the string
+//   2024-05-31 12:00:00, or 2024-05-31 if the column holds only the day.
+//
+// Any other value that does not fit its field fails with error::ValueTypeMismatch, and the message names the row and
+// the column. A cursor continues with the next row. To read the others, exclude the field with
+// IQueryFilter::put_SubFields.
+//
 // Declare columns for strings with a type that contains CHAR or TEXT. SQLite treats any other, such as STRING, as
 // numeric, and would store "01067" as 1067. Writing such a string fails with error::FieldError.
 #pragma once

@@ -1,3 +1,5 @@
+#include <vorn/bulk_load.h>
+#include <vorn/errors.h>
 #include <vorn/undescribed_tables.h>
 
 #include "framework/cloning/cloning.h"
@@ -82,6 +84,101 @@ TEST_F(UndescribedTables, AViewIsDeletedWithoutItsRows) {
   Ref<IUnknown> gone;
   EXPECT_EQ(query<IName>(nameOf(u"Southern"))->Open(gone.out()), error::TableNotFound);
   EXPECT_EQ(count(openTable(workspace, u"Towns")), 4);
+}
+
+// SQLite stores any value in any column. A value is read as what it stands for, or refused, so that a copy never holds
+// another one.
+TEST_F(UndescribedTables, ValuesAreReadAsWhatTheyAreOrRefused) {
+  constexpr const char* kRefused = nullptr;
+  const struct {
+    const char *type, *sql, *value;
+  } cases[] = {
+      {"INTEGER", "1717156800000", "1717156800000"},
+      {"SMALLINT", "70000", "70000"},
+      {"INT", "''", "null"},
+      {"INT", "5.5", kRefused},
+      {"INTEGER", "'n/a'", kRefused},
+      {"REAL", "''", "null"},
+      {"REAL", "'1,234.5'", kRefused},
+      {"FLOAT", "0.1", "0.1"},
+      {"DECIMAL(10,2)", "5", "5"},
+      {"NUMERIC", "9007199254740993", kRefused},
+      {"DOUBLE", "x'05'", kRefused},
+      {"TIMESTAMP", "'2024-05-31 12:00:00'", "2024-05-31 12:00:00"},
+      {"TIMESTAMP", "'2024-05-31 12:00:00+00:00'", "2024-05-31 12:00:00"},
+      {"DATETIME", "'2024-05-31T14:00:00.25+02:00'", "2024-05-31 12:00:00.25"},
+      {"DATETIME", "'2024-05-31T12:00Z'", "2024-05-31 12:00:00"},
+      {"DATETIME", "1717156800", "2024-05-31 12:00:00"},
+      {"DATETIME", "2460462", "2024-05-31 12:00:00"},
+      {"DATETIME", "'2024-05-31'", "2024-05-31"},
+      {"DATETIME", "45443", kRefused},
+      {"DATETIME", "1717156800000", kRefused},
+      {"DATETIME", "''", "null"},
+      {"DATE", "'2024-05-31'", "2024-05-31"},
+      {"DATE", "'31.5.2024'", kRefused},
+      {"TIME", "'12:00'", "12:00:00"},
+      {"TIME", "43200", kRefused},
+  };
+  const auto converter = create<IDataConverter>(CLSID_DataConverter);
+  for (int number = 0; const auto& [type, sql, value] : cases) {
+    SCOPED_TRACE(std::string(type) + ' ' + sql);
+    const std::string name = "T" + std::to_string(++number);
+    execute(toUtf16("CREATE TABLE " + name + " (ID INTEGER PRIMARY KEY, V " + type + ")").c_str());
+    execute(toUtf16("INSERT INTO " + name + " VALUES (7, " + sql + "), (8, NULL)").c_str());
+    const auto table = openTable(workspace, toUtf16(name).c_str());
+    const auto rows = search(table);
+    Ref<IRow> row;
+    EXPECT_EQ(rows->NextRow(row.out()), value ? S_OK : error::ValueTypeMismatch);
+    if (value) {
+      EXPECT_EQ(textOf(valueOf(row, 1)), value);
+    } else {
+      EXPECT_THAT(lastError(), testing::AllOf(testing::HasSubstr("Row 7"), testing::HasSubstr("column V")));
+    }
+    EXPECT_EQ(rowsOf(rows), "8,null");
+    if (value && ask(*fieldOf(table, u"V"), &IField::get_VarType) == VT_DATE) {
+      EXPECT_EQ(count(table, where(toUtf16("V = '" + std::string(value) + "'").c_str())), *value != 'n');
+    }
+
+    const auto copy = create<IDatasetName>(CLSID_TableName);
+    check(copy->put_Name(BString(toUtf16("Copy" + name))));
+    check(copy->putref_WorkspaceName(workspaceName().get()));
+    const auto source = ask(*query<IDataset>(table), &IDataset::get_FullName);
+    EXPECT_EQ(converter->ConvertTable(source.get(), nullptr, query<IName>(copy).get(), nullptr, nullptr, 0, 0, nullptr),
+              value ? S_OK : error::ValueTypeMismatch);
+    if (value) {
+      const auto copied = openTable(workspace, toUtf16("Copy" + name).c_str());
+      EXPECT_EQ(textOf(valueOf(getRow(copied, 1), 1)), value);
+    }
+  }
+}
+
+TEST_F(UndescribedTables, HaveTheDefaultsAndComputedColumnsOfTheirSql) {
+  execute(
+      u"CREATE TABLE Beds (ID INTEGER PRIMARY KEY, W REAL DEFAULT -2.5, Kind TEXT DEFAULT 'it''s', Area REAL AS (W * "
+      u"2), "
+      u"Made DATETIME DEFAULT CURRENT_TIMESTAMP)");
+  const auto beds = openTable(workspace, u"Beds");
+  EXPECT_EQ(textOf(ask(*fieldOf(beds, u"W"), &IField::get_DefaultValue)), "-2.5");
+  EXPECT_EQ(textOf(ask(*fieldOf(beds, u"Kind"), &IField::get_DefaultValue)), "it's");
+  EXPECT_TRUE(ask(*fieldOf(beds, u"Made"), &IField::get_DefaultValue).isNull());
+  EXPECT_FALSE(ask(*fieldOf(beds, u"Area"), &IField::get_Editable));
+  const auto row = getRow(beds, insert(beds, {{}, 3.0}));
+  EXPECT_EQ(textOf(valueOf(row, 3)), "6");
+  setValue(row, 1, 4.0);
+  ASSERT_EQ(row->Store(), S_OK) << lastError();
+  EXPECT_EQ(textOf(valueOf(getRow(beds, 1), 3)), "8");
+}
+
+// A view shows the values of its tables, with their types.
+TEST_F(UndescribedTables, AViewKeepsTheTypesOfItsTables) {
+  execute(u"CREATE TABLE Visits (ID INTEGER PRIMARY KEY, N INTEGER)");
+  execute(u"CREATE VIEW Both AS SELECT Towns.OID, Land, N FROM Towns, Visits");
+  execute(u"UPDATE Towns SET OID = 5000000000 WHERE Name = 'Oak'");
+  execute(u"INSERT INTO Visits VALUES (1, 6000000000)");
+  const auto both = openTable(workspace, u"Both");
+  EXPECT_EQ(ask(*fieldOf(both, u"Land"), &IField::get_Type), vornFieldTypeInteger);
+  EXPECT_EQ(ask(*fieldOf(both, u"N"), &IField::get_Type), vornFieldTypeBigInteger);
+  EXPECT_EQ(rowsOf(search(both, where(u"Land IS NULL"))), "5000000000,null,6000000000");
 }
 
 TEST_F(UndescribedTables, ANameIsAFeatureClassNameOnlyWithAShapeField) {

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <cmath>
 #include <utility>
 
@@ -114,15 +115,18 @@ KeyField::KeyField(ITable& table, int32_t index)
   name_ = ask(*field, &IField::get_Name).str();
   type_ = other_ = ask(*field, &IField::get_Type);
   comparesNumbers_ = holdsNumbers(type_);
-  ignoresCase_ = comparesWithoutCase(table, type_);
+  comparison_ = comparisonOf(table, index);
+  isConverted_ = comparison_ == ColumnComparison::IgnoringCase;
+  ignoresCase_ = isConverted_ || comparesWithoutCase(table, type_);
 }
 
-void KeyField::relateTo(vornFieldType other) noexcept {
-  other_ = other;
+void KeyField::relateTo(const KeyField& other) noexcept {
+  other_ = other.type_;
   if (type_ != vornFieldTypeString) return;
-  comparesNumbers_ = holdsNumbers(other);
-  ignoresCase_ |= isGuid(other);
-  isConverted_ = comparesNumbers_ || isGuid(other);
+  comparesNumbers_ = holdsNumbers(other_);
+  const bool hasNoCase = isGuid(other_) || other.comparison_ == ColumnComparison::IgnoringCase;
+  isConverted_ |= comparesNumbers_ || hasNoCase;
+  ignoresCase_ |= hasNoCase;
 }
 
 int32_t KeyField::indexIn(IRowBuffer& row) const {
@@ -145,7 +149,11 @@ std::optional<RelationKey> KeyField::keyOfNumber(Number number) const {
 }
 
 std::optional<RelationKey> KeyField::keyOfString(std::u16string_view text) const {
-  if (!comparesNumbers_) return RelationKey(sqlText(text), ignoresCase_);
+  if (!comparesNumbers_) {
+    constexpr size_t kDayLength = std::u16string_view(u"2024-05-31").size();
+    if (mayLackTime() && text.size() == kDayLength) return std::nullopt;  // a search would take it for midnight
+    return RelationKey(sqlText(text), ignoresCase_);
+  }
   const std::string digits = toUtf8(text);
   int64_t integer = 0;
   if (succeeded(readValue(digits, integer))) return RelationKey(integer);
@@ -178,13 +186,21 @@ std::optional<RelationKey> KeyField::usableKeyOf(const VARIANT& value) const {
 std::u16string KeyField::condition(std::span<const RelationKey> keys) const {
   const std::u16string column = sqlName(name_);
   std::u16string clause = column;
-  if (isConverted_) clause = comparesNumbers_ ? u"CAST(" + column + u" AS NUMERIC)" : column + u" COLLATE NOCASE";
+  const bool isOdd = type_ == vornFieldTypeString && comparison_ == ColumnComparison::Differently;
+  if (isOdd) clause = u"CAST(" + column + u" AS TEXT)";
+  if (isConverted_ && comparesNumbers_)
+    clause = u"CAST(" + column + u" AS NUMERIC)";
+  else if (isOdd || isConverted_)
+    clause += isConverted_ ? u" COLLATE NOCASE" : u" COLLATE BINARY";
   const std::u16string converted = clause;
-  const bool isList = keys.size() > 1;
+  const bool isList = keys.size() > 1 || mayLackTime();
   clause += isList ? u" IN (" : u" = ";
   for (const RelationKey& key : keys) {
     if (&key != keys.data()) clause += u',';
     key.appendTo(clause);
+    constexpr std::u16string_view kMidnight = u" 00:00:00'";
+    if (mayLackTime() && key.literal_.ends_with(kMidnight))
+      clause += u',' + key.literal_.substr(0, key.literal_.size() - kMidnight.size()) + u'\'';
   }
   if (isList) clause += u')';
   // The cast takes "5 oaks" for 5, but this comparison does not.
@@ -192,9 +208,10 @@ std::u16string KeyField::condition(std::span<const RelationKey> keys) const {
   return clause;
 }
 
-bool comparesInSql(vornFieldType a, vornFieldType b) noexcept {
-  if (a == vornFieldTypeString || b == vornFieldTypeString) return !isGuid(a) && !isGuid(b);
-  return a == b || !isDateType(a) || !isDateType(b);
+bool KeyField::comparesInSql(const KeyField& other) const noexcept {
+  if (std::max(comparison_, other.comparison_) >= ColumnComparison::IgnoringCase) return false;
+  if (type_ == vornFieldTypeString || other.type_ == vornFieldTypeString) return !isGuid(type_) && !isGuid(other.type_);
+  return type_ == other.type_ || !isDateType(type_) || !isDateType(other.type_);
 }
 
 }  // namespace vorn

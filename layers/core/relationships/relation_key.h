@@ -9,6 +9,8 @@
 #include <vorn/ref.h>
 #include <vorn/tables.h>
 
+#include "core/relationships/foreign_columns.h"
+
 namespace vorn {
 
 // A key value that is not null. Keys are comparable only if the same KeyField made them.
@@ -49,11 +51,11 @@ class KeyField {
   int32_t index() const noexcept { return index_; }
   const std::u16string& name() const noexcept { return name_; }
   vornFieldType type() const noexcept { return type_; }
-  // Makes the keys comparable with those of a field of this type at the other end. Without this call, both ends must
-  // have keys of the same type, or both numbers.
-  void relateTo(vornFieldType other) noexcept;
+  // Makes the keys comparable with those of this field at the other end. Without this call, both ends must have keys of
+  // the same type, or both numbers.
+  void relateTo(const KeyField& other) noexcept;
   // Whether a search for keys reads the whole table, even if the field has an index.
-  bool needsAllRows() const noexcept { return isConverted_; }
+  bool needsAllRows() const noexcept { return isConverted_ || comparison_ == ColumnComparison::Differently; }
   // The columns that a search needs to find rows by this key: the ObjectID and this field.
   std::u16string idAndKeyColumns() const;
   // These find this field in a row of its table, which may have been read before the table gained or lost other fields.
@@ -68,6 +70,10 @@ class KeyField {
   // Like keyOf, for the value at `index` in a row.
   std::optional<RelationKey> keyOf(IRowBuffer& row, int32_t index) const;
 
+  // Whether `a = b` compares the columns of both fields in SQL as their keys compare, whichever of them comes first.
+  bool comparesInSql(const KeyField& other) const noexcept;
+  // Whether that comparison also finds empty strings, which are no keys.
+  bool findsEmptyKeys() const noexcept { return comparison_ == ColumnComparison::EmptyAsValue; }
   // Returns the where clause that selects the rows with one of these keys. There must be at least one.
   std::u16string condition(std::span<const RelationKey> keys) const;
 
@@ -76,18 +82,20 @@ class KeyField {
   std::optional<RelationKey> keyOfNumber(Number number) const;
   std::optional<RelationKey> keyOfString(std::u16string_view text) const;
   std::optional<RelationKey> keyOfDate(double date) const;
+  // Whether the column holds dates of which some have no time.
+  bool mayLackTime() const noexcept {
+    return type_ == vornFieldTypeDate && comparison_ == ColumnComparison::Differently;
+  }
 
   Ref<ITable> table_;
   Ref<IFields> fields_;
   int32_t index_;
   std::u16string name_;
   vornFieldType type_, other_;
+  ColumnComparison comparison_;
   bool comparesNumbers_, ignoresCase_;
-  bool isConverted_ = false;  // strings that are compared as numbers or GUIDs
+  bool isConverted_;  // strings that are compared as numbers or without their case
 };
-
-// Whether `a = b` compares two columns of these types in SQL as KeyField does, whichever of them comes first.
-bool comparesInSql(vornFieldType a, vornFieldType b) noexcept;
 
 // False for null, and for values that KeyField::keyOf refuses, such as blobs and shapes.
 bool canBeKey(const VARIANT& value) noexcept;

@@ -148,7 +148,7 @@ KeyField keyFieldAt(IRelationshipClass& relationshipClass, vornRelRole role) {
     return KeyField(*tableAt(relationshipClass, end), name.view());
   };
   KeyField key = fieldAt(role);
-  key.relateTo(fieldAt(oppositeOf(role)).type());
+  key.relateTo(fieldAt(oppositeOf(role)));
   return key;
 }
 

@@ -12,6 +12,7 @@
 #include <vorn/time_values.h>
 
 #include "core/sql/sql.h"
+#include "core/sql/sql_values.h"
 #include "core/sql/time_limit.h"
 #include "core/tables/cursor_base.h"
 #include "core/tables/searches.h"
@@ -21,6 +22,7 @@
 #include "storage/cursors/xml_condition.h"
 #include "storage/queries/query_schema.h"
 #include "storage/schema/spatial_index.h"
+#include "storage/sqlite/values.h"
 
 namespace vorn::storage {
 namespace {
@@ -43,6 +45,23 @@ void passes(sqlite3_context* context, int, sqlite3_value** values) {
                                               : "The spatial relation cannot be evaluated for a stored shape.",
                        -1);
   sqlite3_result_error_code(context, SQLITE_MISMATCH);  // the default code would be reported as invalid SQL
+}
+
+// Gives a date in a column of another program the form in which the engine stores it, so that it compares like the
+// value of a row. A day without a time stays as it is, because clauses name it like that.
+void formatDate(sqlite3_context* context, int, sqlite3_value** values) {
+  constexpr int kDayLength = std::string_view("2024-05-31").size();
+  const auto type = static_cast<vornFieldType>(sqlite3_value_int(values[1]));
+  const int length = sqlite3_value_type(values[0]) == SQLITE_TEXT ? sqlite3_value_bytes(values[0]) : -1;
+  if (length == 0) return sqlite3_result_null(context);
+  if (length == kDayLength && type == vornFieldTypeDate) return sqlite3_result_value(context, values[0]);
+  const HRESULT result = guard([&] {
+    const std::optional<double> date = dateOf(values[0], type);
+    if (!date) return sqlite3_result_value(context, values[0]);
+    const std::string text = sqlDate(*date, type);
+    sqlite3_result_text64(context, text.data(), text.size(), SQLITE_TRANSIENT, SQLITE_UTF8);
+  });
+  if (failed(result)) sqlite3_result_error_nomem(context);
 }
 
 // Returns the index of the field named "Field" or "Table.Field", quoted or not, or -1.
@@ -148,8 +167,12 @@ std::string TableQuery::print(const TableSchema& table, const SqlClause& clause)
   return toUtf8(clause.print([&](size_t index) -> std::u16string {
     const std::u16string& name = clause.columns()[index];
     const int field = result_ ? result_->resolve(name) : findField(table, name);
-    if (field >= 0)
-      return toUtf16(fmt::format("{}{}", table.fields[field].comparesAsNumber ? "+" : "", column(table, field)));
+    if (field >= 0) {
+      const FieldSchema& schema = table.fields[field];
+      const std::string value = column(table, field);
+      return toUtf16(schema.holdsForeignDates() ? fmt::format("vorn_date({}, {})", value, int{schema.type})
+                                                : (schema.comparesAsNumber ? "+" : "") + value);
+    }
     const auto isName = [&](std::u16string_view other) { return FoldCaseEqual()(name, other); };
     const bool isRowId = !result_ && std::ranges::any_of(std::array{u"rowid", u"oid", u"_rowid_"}, isName);
     return isRowId ? toUtf16(objectId()) : std::u16string();
@@ -182,7 +205,7 @@ bool TableQuery::readComparison(const TableSchema& table, std::u16string_view cl
   SqlTokenizer tokenizer(clause);
   const SqlToken name = tokenizer.next(), comparison = tokenizer.next();
   const int field = result_ || name.kind != SqlToken::Word ? -1 : table.find(name.text);
-  if (field < 0) return false;
+  if (field < 0 || table.fields[field].holdsForeignDates()) return false;
   if (comparison.isWord(u"IN")) {
     auto numbers = readNumberList(tokenizer);
     if (!numbers) return false;
@@ -376,7 +399,9 @@ void registerSearchFunctions(sqlite3* database) {
   registerIdLists(database);
   registerXmlConditions(database);
   if (sqlite3_create_function_v2(database, "vorn_passes", 2, SQLITE_UTF8 | SQLITE_DIRECTONLY, nullptr, passes, nullptr,
-                                 nullptr, nullptr))
+                                 nullptr, nullptr) ||
+      sqlite3_create_function_v2(database, "vorn_date", 2, SQLITE_UTF8 | SQLITE_DETERMINISTIC, nullptr, formatDate,
+                                 nullptr, nullptr, nullptr))
     throw std::bad_alloc();
 }
 

@@ -24,7 +24,7 @@ namespace vorn::storage {
 class QueryResult final
     : public Implements<QueryResult, Also<IClass, ITable>, ReadOnlyTable<>, Also<IObjectClass, IFeatureClass>,
                         When<FeatureClassOfTable>, DatasetDefaults<>, When<IGeoDataset>, When<IFeatureClassImpl>,
-                        IClassFieldIndexes, IVirtualTableImpl, IRowKeyLookup, IQueryClassAlias> {
+                        IClassFieldIndexes, IVirtualTableImpl, IRowKeyLookup, IQueryClassAlias, IForeignColumns> {
  public:
   static constexpr ClassInfo about{.name = u"QueryResult"};
 
@@ -92,6 +92,9 @@ class QueryResult final
   HRESULT FindTransformation(ISpatialReference*, ISpatialReference*, int32_t* direction, IUnknown** transformation,
                              int32_t* kind) noexcept override;
   HRESULT get_EvaluatesFIDSet(VARIANT_BOOL* evaluates) noexcept override { return get_HasOID(evaluates); }
+  HRESULT GetComparison(int32_t field, ColumnComparison* comparison) noexcept override {
+    return produce<ITable>(comparison, [&] { return schema_->comparisonOf(field); });
+  }
   HRESULT FindRow(int32_t fieldCount, const int32_t* fields, const VARIANT* values, IRow** row) noexcept override;
 
  private:

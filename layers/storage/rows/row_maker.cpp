@@ -6,10 +6,12 @@
 #include <numeric>
 #include <utility>
 
+#include <vorn/errors.h>
 #include <vorn/geometry.h>
 
 #include "core/schema/fetched_fields.h"
 #include "core/tables/cursor_base.h"
+#include "framework/text/utf8.h"
 #include "platform/failure.h"
 #include "platform/values/variant.h"
 
@@ -63,12 +65,19 @@ RowMaker::RowMaker(ITable& owner, const std::shared_ptr<const TableSchema>& tabl
 }
 
 void RowMaker::read(sqlite3_stmt* values, int64_t id, std::span<RowValueSlot> slots) const {
-  for (int column = 0; const ValueReader& reader : readers_) {
-    if (column == idColumn_ && id)
-      putObjectId(id, slots[column].value);
-    else
-      reader.read(values, column, slots[column].value);
-    ++column;
+  try {
+    for (int column = 0; const ValueReader& reader : readers_) {
+      if (column == idColumn_ && id)
+        putObjectId(id, slots[column].value);
+      else
+        reader.read(values, column, slots[column].value);
+      ++column;
+    }
+  } catch (Failure& failure) {
+    if (!id && idColumn_ < sqlite3_column_count(values)) id = sqlite3_column_int64(values, idColumn_);
+    if (id && failure.result == error::ValueTypeMismatch)
+      failure.message = u"Row " + toUtf16(std::to_string(id)) + u": " + failure.message;
+    throw;
   }
   if (shapeSlot_ < 0 || !output_) return;
   const auto shape = objectIn<IGeometry>(slots[shapeSlot_].value);

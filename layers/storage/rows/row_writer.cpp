@@ -146,12 +146,14 @@ int64_t RowWriter::insert(const RowValues& values, int64_t id, std::u16string_vi
   if (!insert_) {
     std::string columns, parameters;
     for (int i = 0; i < count; ++i) {
-      (columns += i ? ", " : "") += table_->fields[i].sqlName;
-      parameters += i ? ", ?" : "?";
+      if (table_->fields[i].isComputed) continue;
+      addToSqlList(columns, table_->fields[i].sqlName);
+      addToSqlList(parameters, fmt::format("?{}", i + 1));
     }
     insert_ = connection_.prepare(fmt::format("INSERT INTO {} ({}) VALUES ({})", table_->sqlName, columns, parameters));
   }
   for (int i = 0; i < count; ++i) {
+    if (table_->fields[i].isComputed) continue;
     if (i == table_->key)
       id ? insert_.bind(i + 1, id) : insert_.bind(i + 1, nullptr);
     else if (i == table_->globalId)
@@ -174,7 +176,9 @@ std::vector<int> RowWriter::fieldsToWrite(const RowValues& values, UpdateOptions
   std::vector<int> written;
   for (int i = 0; i < static_cast<int>(table_->fields.size()); ++i) {
     const RowValueSlot* slot = values[i];
-    if (!slot || i == table_->key || i == except || table_->isMeasure(i) || slot->value.vt == VT_EMPTY) continue;
+    if (!slot || i == table_->key || i == except || table_->isMeasure(i) || slot->value.vt == VT_EMPTY ||
+        table_->fields[i].isComputed)
+      continue;
     if (slot->changed || (options.includeShape && i == table_->shape)) written.push_back(i);
   }
   // The measures come last, because binding the shape computes them.

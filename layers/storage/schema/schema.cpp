@@ -99,9 +99,13 @@ std::string columnSql(const FieldSchema& field) {
   return fmt::format("{} {}", field.sqlName, known->declaration);
 }
 
-// Derives a field type from a column's declared type, for tables that were created with SQL or by another tool.
-vornFieldType typeOf(std::string_view declared, bool key) {
-  if (key) return vornFieldTypeOID;
+// Whether the engine has created the table.
+bool isOwnTable(Connection& connection, std::u16string_view name) {
+  return isSystemTable(name) || connection.prepare("SELECT 1 FROM vorn_ObjectClasses WHERE Name = ?", name).number();
+}
+
+// Derives a field type from the declared type of a column.
+vornFieldType typeOf(std::string_view declared) {
   const auto upper = [](char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 32) : c; };
   std::string type(declared.substr(0, declared.find('(')));
   std::ranges::transform(type, type.begin(), upper);
@@ -115,6 +119,22 @@ vornFieldType typeOf(std::string_view declared, bool key) {
   if (has("REAL") || has("FLOA") || has("DOUB") || has("NUM") || has("DEC")) return vornFieldTypeDouble;
   if (type.empty() || has("BLOB")) return vornFieldTypeBlob;
   return vornFieldTypeString;
+}
+
+// Returns the type of a field whose column another program has declared with the same word. SQLite stores numbers of
+// any size in such a column, and a plain TIMESTAMP has no offset.
+vornFieldType foreignType(vornFieldType type) {
+  switch (type) {
+    case vornFieldTypeSmallInteger:
+    case vornFieldTypeInteger:
+      return vornFieldTypeBigInteger;
+    case vornFieldTypeSingle:
+      return vornFieldTypeDouble;
+    case vornFieldTypeTimestampOffset:
+      return vornFieldTypeDate;
+    default:
+      return type;
+  }
 }
 
 // Clients put names into SQL unquoted, so a name that needs quotes could change the meaning of a statement.
@@ -229,28 +249,75 @@ std::vector<FieldSchema> loadFields(Connection& connection, int32_t classId) {
   return fields;
 }
 
+ColumnComparison foreignComparison(vornFieldType type, const char* collation) {
+  if (isDateType(type)) return ColumnComparison::Differently;
+  if (type == vornFieldTypeBigInteger || type == vornFieldTypeDouble) return ColumnComparison::EmptyAsValue;
+  const auto isCollation = [&](const char* name) { return !sqlite3_stricmp(collation, name); };
+  if (type != vornFieldTypeString || !collation || isCollation("BINARY")) return ColumnComparison::ByType;
+  return isCollation("NOCASE") ? ColumnComparison::IgnoringCase : ColumnComparison::Differently;
+}
+
+// Returns the value of a default that is a number or a string. SQLite computes any other for each row.
+Variant constantDefault(Connection& connection, const std::u16string& sql, vornFieldType type) {
+  Variant value;
+  SqlTokenizer tokens(sql);
+  SqlToken token = tokens.next();
+  if (token.isSymbol(u'-') || token.isSymbol(u'+')) token = tokens.next();
+  if ((token.kind != SqlToken::Number && token.kind != SqlToken::Text) || tokens.next().kind != SqlToken::End)
+    return value;
+  Statement constant = connection.prepare("SELECT " + toUtf8(sql));
+  constant.step();
+  try {
+    ValueReader(type).read(constant.get(), 0, value);
+  } catch (const Failure& failure) {
+    if (failure.result != error::ValueTypeMismatch) throw;
+  }
+  return value;
+}
+
+// Describes a table or view that the system tables do not. A view's columns keep the types of the tables that it shows.
+//
 // A primary key is an ObjectID only if it is an alias of the rowid. SQLite creates an index for any other primary
 // key, which is how the query tells them apart.
 std::vector<FieldSchema> describeColumns(Connection& connection, std::u16string_view name) {
   std::vector<FieldSchema> fields;
+  const Statement values = connection.prepare("SELECT * FROM " + quotedName(name));
   Statement columns = connection.prepare(
       "SELECT name, type, \"notnull\", pk AND NOT EXISTS (SELECT 1 FROM pragma_index_list(?1) WHERE origin = 'pk'), "
-      "type LIKE '%CHAR%' OR type LIKE '%CLOB%' OR type LIKE '%TEXT%' OR (SELECT strict FROM pragma_table_list(?1)) "
-      "FROM pragma_table_info(?1)",
+      "type LIKE '%CHAR%' OR type LIKE '%CLOB%' OR type LIKE '%TEXT%' OR (SELECT strict FROM pragma_table_list(?1)), "
+      "hidden, dflt_value FROM pragma_table_xinfo(?1) WHERE hidden <> 1",
       name);
   while (columns.step()) {
     const std::string_view declared = columns.characters(1);
     const bool key = columns.integer(3);
+    const int column = static_cast<int>(fields.size());
+    const char* const table = sqlite3_column_table_name(values.get(), column);  // null for an expression
+    const char* collation = nullptr;
+    int isKeyOfTable = 0;
+    if (table)
+      sqlite3_table_column_metadata(connection.get(), "main", table, sqlite3_column_origin_name(values.get(), column),
+                                    nullptr, &collation, nullptr, &isKeyOfTable, nullptr);
     FieldSchema& field = fields.emplace_back();
-    field.type = typeOf(declared, key);
-    if (field.type == vornFieldTypeString && !columns.integer(4)) field.numericColumnType = toUtf16(declared);
+    field.type = key ? vornFieldTypeOID : typeOf(declared);
+    if (table && isOwnTable(connection, toUtf16(table))) {
+      field.holdsObjectIds = isKeyOfTable && field.type == vornFieldTypeInteger;
+    } else {
+      field.type = foreignType(field.type);
+      field.comparison = foreignComparison(field.type, collation);
+    }
+    if (field.type == vornFieldTypeString && !columns.integer(4)) {
+      field.numericColumnType = toUtf16(declared);
+      field.comparison = ColumnComparison::Differently;
+    }
     if (const size_t length = declared.find('('); length != std::string_view::npos)
       field.length = std::atoi(declared.data() + length + 1);
     field.name = columns.text(0);
-    field.nullable = !columns.integer(2) && !key;
+    field.isComputed = columns.integer(5);
+    field.nullable = field.isComputed || (!columns.integer(2) && !key);
     field.required = field.isKey();
-    field.editable = !field.isKey();
+    field.editable = !field.isKey() && !field.isComputed;
     field.sqlName = quotedName(field.name);
+    if (!columns.isNull(6)) field.defaultValue = constantDefault(connection, columns.text(6), field.type);
   }
   return fields;
 }
@@ -324,6 +391,11 @@ int TableSchema::find(std::u16string_view field) const noexcept {
   for (size_t i = 0; i < fields.size(); ++i)
     if (FoldCaseEqual()(fields[i].name, field)) return static_cast<int>(i);
   return -1;
+}
+
+ColumnComparison TableSchema::comparisonOf(int32_t field) const {
+  if (field < 0 || field >= std::ssize(fields)) throw Failure(E_INVALIDARG);
+  return fields[field].comparison;
 }
 
 int TableSchema::findType(vornFieldType type) const noexcept {

@@ -11,6 +11,8 @@
 #include <vorn/schema.h>
 #include <vorn/spatial_reference.h>
 
+#include "core/relationships/foreign_columns.h"
+#include "core/schema/field_types.h"
 #include "storage/sqlite/connection.h"
 
 namespace vorn::storage {
@@ -28,10 +30,12 @@ struct FieldSchema {
   bool editable = true;
   bool domainFixed = false;
   bool comparesAsNumber = false;  // a date whose column has a numeric type, so that SQLite compares it like a number
-  bool holdsObjectIds = false;    // a query's integer field, whose values may be larger because they are ObjectIDs
+  bool isComputed = false;        // SQLite computes the values, and accepts none
+  bool holdsObjectIds = false;    // an integer field of a query or view, which may show larger ObjectIDs
   // The declared type of a string field's column if SQLite stores the string "05" in it as the number 5, otherwise
   // empty.
   std::u16string numericColumnType;
+  ColumnComparison comparison = ColumnComparison::ByType;
   std::u16string domain;
   Variant defaultValue;  // VT_EMPTY if there is no default
   std::string sqlName;   // the quoted name
@@ -42,6 +46,8 @@ struct FieldSchema {
   Ref<ISpatialReference> reference;
 
   bool isKey() const noexcept { return type == vornFieldTypeOID; }
+  // Whether another program may have stored dates in several forms.
+  bool holdsForeignDates() const noexcept { return isDateType(type) && comparison == ColumnComparison::Differently; }
 };
 
 struct Subtype {
@@ -116,6 +122,8 @@ struct TableSchema {
     return field < 0 ? std::u16string_view() : fields[field].name;
   }
   int findType(vornFieldType type) const noexcept;
+  // Throws E_INVALIDARG if there is no such field.
+  ColumnComparison comparisonOf(int32_t field) const;
   // Sets `key`, `shape`, `globalId`, `length` and `area` from `fields`.
   void locateFields();
 };

@@ -3,7 +3,9 @@
 #include <sqlite3.h>
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
+#include <type_traits>
 #include <utility>
 
 #include <vorn/errors.h>
@@ -18,6 +20,7 @@
 #include "core/sql/sql_values.h"
 #include "framework/text/ascii.h"
 #include "framework/text/utf8.h"
+#include "framework/text/value_text.h"
 #include "geometry/formats/blob.h"
 #include "platform/answer.h"
 #include "platform/values/bstr.h"
@@ -48,27 +51,7 @@ void put(VARIANT& slot, IUnknown* object) {
   if (IUnknown* before = std::exchange(slot.punkVal, object)) before->Release();
 }
 
-[[noreturn, gnu::noinline]] void throwOutOfRange() {
-  throw Failure(error::ValueTypeMismatch, u"A stored number is too large for its field.");
-}
-// SQLite does not enforce column types, so a stored integer may be out of range for its field.
-template <class T>
-T narrow(sqlite3_value* value) {
-  const int64_t number = sqlite3_value_int64(value);
-  if (!std::in_range<T>(number)) [[unlikely]]
-    throwOutOfRange();
-  return static_cast<T>(number);
-}
-
 bool isNull(sqlite3_value* value) noexcept { return sqlite3_value_type(value) == SQLITE_NULL; }
-
-// Stores the number that was read from `value`. SQLite reads null as 0, so only a 0 needs the check for null.
-template <class T>
-void putNumber(sqlite3_value* value, VARIANT& slot, VARTYPE type, T number) {
-  if (number == 0 && isNull(value)) return setType(slot, VT_NULL);
-  setType(slot, type);
-  std::memcpy(&slot.llVal, &number, sizeof number);
-}
 
 // SQLite returns no characters for null, and when memory runs out.
 std::optional<std::string_view> textOf(sqlite3_value* value) {
@@ -76,6 +59,64 @@ std::optional<std::string_view> textOf(sqlite3_value* value) {
     return std::string_view(characters, sqlite3_value_bytes(value));
   if (!isNull(value)) throw std::bad_alloc();
   return std::nullopt;
+}
+
+template <class T>
+void putNumber(VARIANT& slot, VARTYPE type, T number) {
+  setType(slot, type);
+  std::memcpy(&slot.llVal, &number, sizeof number);
+}
+
+// Reads a value of another type from a column for numbers: null, a string that stands for null or a number, or a number
+// of the other type. Returns false for any other value, and for a number that the field cannot hold.
+template <class T>
+[[gnu::noinline]] bool readOddNumber(sqlite3_value* value, VARIANT& slot, VARTYPE type) {
+  switch (sqlite3_value_numeric_type(value)) {
+    case SQLITE_NULL:
+      setType(slot, VT_NULL);
+      return true;
+    case SQLITE_INTEGER: {
+      const int64_t number = sqlite3_value_int64(value);
+      if constexpr (std::is_integral_v<T>) {
+        if (!std::in_range<T>(number)) return false;
+      } else if (static_cast<long double>(static_cast<T>(number)) != number) {
+        return false;
+      }
+      putNumber(slot, type, static_cast<T>(number));
+      return true;
+    }
+    case SQLITE_FLOAT: {
+      const double number = sqlite3_value_double(value);
+      if constexpr (std::is_integral_v<T>) {
+        const bool isInRange = number >= -0x1p63 && number < 0x1p63;
+        if (!isInRange || number != std::trunc(number) || !std::in_range<T>(static_cast<int64_t>(number))) return false;
+      }
+      putNumber(slot, type, static_cast<T>(number));
+      return true;
+    }
+    case SQLITE_TEXT:
+      setType(slot, VT_NULL);
+      return textOf(value)->empty();
+    default:
+      return false;
+  }
+}
+
+template <class T>
+bool readInteger(sqlite3_value* value, VARIANT& slot, VARTYPE type) {
+  const int64_t number = sqlite3_value_int64(value);
+  if (sqlite3_value_type(value) != SQLITE_INTEGER || !std::in_range<T>(number)) [[unlikely]]
+    return readOddNumber<T>(value, slot, type);
+  putNumber(slot, type, static_cast<T>(number));
+  return true;
+}
+
+template <class T>
+bool readReal(sqlite3_value* value, VARIANT& slot, VARTYPE type) {
+  if (sqlite3_value_type(value) != SQLITE_FLOAT) [[unlikely]]
+    return readOddNumber<T>(value, slot, type);
+  putNumber(slot, type, static_cast<T>(sqlite3_value_double(value)));
+  return true;
 }
 
 // Flattened because strings are short: calling copyAscii costs about as much as the copy.
@@ -89,24 +130,57 @@ std::optional<std::string_view> textOf(sqlite3_value* value) {
   check(answer(&slot.bstrVal, *text));
 }
 
-// A string that is not a valid date, which another tool may have stored, is read as null.
-void readDate(sqlite3_value* value, VARIANT& slot) {
-  const bool isText = sqlite3_value_type(value) == SQLITE_TEXT;
-  const std::optional<double> days = isText ? dateOfText(*textOf(value)) : std::optional(sqlite3_value_double(value));
-  setType(slot, days ? VT_DATE : VT_NULL);
-  if (days) slot.date = *days;
+// Returns the date that a number stands for in SQLite's own date functions with the modifier 'auto': a Julian day, or
+// the seconds since 1970.
+std::optional<double> dateOfNumber(double number) {
+  constexpr double kFirstSecond = 5373484.5, kJulianDayOf1970 = 2440587.5, kMillisecondsPerDay = 86'400'000;
+  const bool isJulianDay = number > 0 && number < kFirstSecond;
+  const double time = isJulianDay ? (number - kJulianDayOf1970) * kMillisecondsPerDay : number * 1000;
+  constexpr double kFarAway = 1e15;  // 30,000 years
+  if (!(std::abs(time) < kFarAway)) return std::nullopt;
+  const double date = fromUnixTime(std::llround(time));
+  return isDate(date) ? std::optional(date) : std::nullopt;
 }
 
-void readTimestamp(sqlite3_value* value, std::optional<int16_t> offset, VARIANT& slot) {
+// Returns the date in UTC of a string like 2024-05-31 12:00:00+02:00.
+std::optional<double> dateOfTimestamp(std::string_view text) {
+  constexpr size_t kOffsetLength = 6;
+  constexpr double kMillisecondsPerDay = 86'400'000;
+  const size_t end = text.size() - std::min(text.size(), kOffsetLength);
+  if (end == 0 || (text[end] != '+' && text[end] != '-')) return std::nullopt;
+  const std::optional<double> date = dateOfText(trimmed(text.substr(0, end))),
+                              offset = dateOfText(text.substr(end + 1));
+  if (!date || !offset || !isDate(*date)) return std::nullopt;
+  if (*offset == 0) return date;
+  const int64_t distance = std::llround(*offset * kMillisecondsPerDay);
+  return fromUnixTime(toUnixTime(*date) - (text[end] == '-' ? -distance : distance));
+}
+
+bool readDate(sqlite3_value* value, vornFieldType type, VARIANT& slot) {
+  const std::optional<double> date = dateOf(value, type);
+  setType(slot, date ? VT_DATE : VT_NULL);
+  if (date) slot.date = *date;
+  return date || textOf(value)->empty();
+}
+
+bool readTimestamp(sqlite3_value* value, std::optional<int16_t> offset, VARIANT& slot) {
   Ref<ITimestampOffset> timestamp = reusable<ITimestampOffset>(slot);
   if (!timestamp) check(create(CLSID_TimestampOffset, timestamp));
   const BString text(toUtf16(*textOf(value)));
-  if (!hasValue(timestamp->put_Text(text))) return setType(slot, VT_NULL);
+  if (failed(keepingErrorInfo([&] { return timestamp->put_Text(text); }))) {
+    // CURRENT_TIMESTAMP and most programs write UTC without an offset.
+    const std::optional<double> date = dateOf(value, vornFieldTypeDate);
+    if (!date) setType(slot, VT_NULL);
+    if (!date) return textOf(value)->empty();
+    check(timestamp->put_OffsetMinutes(0));
+    check(timestamp->put_DateValue(*date));
+  }
   // In the first and the last hours of the calendar, some offsets lead to no date. The timestamp then keeps its own.
   if (const HRESULT moved = offset ? keepingErrorInfo([&] { return timestamp->put_OffsetMinutes(*offset); }) : S_OK;
       moved != E_INVALIDARG)
     check(moved);
   put(slot, timestamp.get());
+  return true;
 }
 
 void readBytes(sqlite3_value* value, VARIANT& slot) {
@@ -122,7 +196,32 @@ void bindCopyOfBytes(Statement& statement, int index, IByteBufferStream& stream,
   statement.bindBlob(index, memory.data(), memory.size());
 }
 
+[[noreturn, gnu::noinline]] void throwUnreadable(sqlite3_stmt* statement, int column) {
+  constexpr size_t kShown = 100;
+  const char* const name = sqlite3_column_name(statement, column);
+  const bool isText = sqlite3_column_type(statement, column) != SQLITE_BLOB;
+  const auto text = isText ? textOf(sqlite3_column_value(statement, column)) : std::nullopt;
+  throw Failure(error::ValueTypeMismatch,
+                (text ? u"The value '" + toUtf16(text->substr(0, kShown)) + u"'" : std::u16string(u"A blob")) +
+                    u" in the column " + toUtf16(name ? name : "") + u" does not fit the type of its field.");
+}
+
 }  // namespace
+
+std::optional<double> dateOf(sqlite3_value* value, vornFieldType type) {
+  switch (sqlite3_value_type(value)) {
+    case SQLITE_TEXT: {
+      const std::string_view text = *textOf(value);
+      const std::optional<double> date = dateOfText(text);
+      return date || text.empty() ? date : dateOfTimestamp(text);
+    }
+    case SQLITE_INTEGER:
+    case SQLITE_FLOAT:
+      return type == vornFieldTypeTimeOnly ? std::nullopt : dateOfNumber(sqlite3_value_double(value));
+    default:
+      return std::nullopt;
+  }
+}
 
 void putObjectId(int64_t id, VARIANT& slot) {
   if (std::in_range<int32_t>(id)) {
@@ -137,47 +236,58 @@ void putObjectId(int64_t id, VARIANT& slot) {
 // The sqlite3_value functions are much faster than the sqlite3_column ones. Using them on a column value is safe
 // here, because only one thread uses the connection.
 void ValueReader::read(sqlite3_stmt* statement, int column, VARIANT& slot) const {
-  sqlite3_value* value = sqlite3_column_value(statement, column);
+  if (!read(sqlite3_column_value(statement, column), slot)) [[unlikely]]
+    throwUnreadable(statement, column);
+}
+
+bool ValueReader::read(sqlite3_value* value, VARIANT& slot) const {
   switch (type_) {
     case vornFieldTypeSmallInteger:
-      return putNumber(value, slot, VT_I2, narrow<int16_t>(value));
+      return readInteger<int16_t>(value, slot, VT_I2);
     case vornFieldTypeInteger:
-      return putNumber(value, slot, VT_I4, narrow<int32_t>(value));
+      return readInteger<int32_t>(value, slot, VT_I4);
     case vornFieldTypeBigInteger:
-      return putNumber(value, slot, VT_I8, sqlite3_value_int64(value));
-    case vornFieldTypeOID: {
-      const int64_t id = sqlite3_value_int64(value);
-      return id == 0 && isNull(value) ? setType(slot, VT_NULL) : putObjectId(id, slot);
-    }
+      return readInteger<int64_t>(value, slot, VT_I8);
+    case vornFieldTypeOID:
+      if (sqlite3_value_type(value) != SQLITE_INTEGER) return readOddNumber<int64_t>(value, slot, VT_I8);
+      putObjectId(sqlite3_value_int64(value), slot);
+      return true;
     case vornFieldTypeSingle:
-      return putNumber(value, slot, VT_R4, static_cast<float>(sqlite3_value_double(value)));
+      return readReal<float>(value, slot, VT_R4);
     case vornFieldTypeDouble:
-      return putNumber(value, slot, VT_R8, sqlite3_value_double(value));
+      return readReal<double>(value, slot, VT_R8);
     case vornFieldTypeString:
-      return readText(value, slot);
+      readText(value, slot);
+      return true;
     default:
-      return isNull(value) ? setType(slot, VT_NULL) : readOtherType(value, slot);
+      if (!isNull(value)) return readOtherType(value, slot);
+      setType(slot, VT_NULL);
+      return true;
   }
 }
 
-void ValueReader::readOtherType(sqlite3_value* value, VARIANT& slot) const {
+bool ValueReader::readOtherType(sqlite3_value* value, VARIANT& slot) const {
+  if (isDateType(type_)) return readDate(value, type_, slot);
   switch (type_) {
+    case vornFieldTypeTimestampOffset:
+      return readTimestamp(value, timeOffset_, slot);
     case vornFieldTypeBlob:
     case vornFieldTypeGeometry:
     case vornFieldTypeRaster:
-      return readObject(value, slot);
+      readObject(value, slot);
+      return true;
     case vornFieldTypeXML:
-      return readBytes(value, slot);
-    case vornFieldTypeTimestampOffset:
-      return readTimestamp(value, timeOffset_, slot);
+      readBytes(value, slot);
+      return true;
     case vornFieldTypeGUID:
     case vornFieldTypeGlobalID:
       readText(value, slot);
       // Another program may have stored it in lower case, which is the same value in every search.
       if (FdaCoreUtil::ValidateGuidFormat(view(slot.bstrVal))) GDBReplicationUtil::makeGuidUpperCase(slot.bstrVal);
-      return;
+      return true;
     default:
-      return isDateType(type_) ? readDate(value, slot) : readText(value, slot);
+      readText(value, slot);
+      return true;
   }
 }
 

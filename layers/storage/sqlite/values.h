@@ -15,6 +15,10 @@ struct sqlite3_value;
 namespace vorn::storage {
 
 // Reads one field's value from many rows. It reuses the string or object in the slot where it can.
+//
+// SQLite does not enforce column types, and other programs store dates in other forms. Such a value is read if it is
+// clear what it stands for: an empty string in a column for numbers or dates is null. Any other value fails with
+// ValueTypeMismatch, because a copy of the row would store what was read.
 class ValueReader {
  public:
   explicit ValueReader(vornFieldType type, Ref<ISpatialReference> reference = {},
@@ -25,12 +29,18 @@ class ValueReader {
   void readObject(sqlite3_value* value, VARIANT& slot) const;
 
  private:
-  void readOtherType(sqlite3_value* value, VARIANT& slot) const;
+  // Both return false for a value that does not fit the type of the field.
+  bool read(sqlite3_value* value, VARIANT& slot) const;
+  bool readOtherType(sqlite3_value* value, VARIANT& slot) const;
 
   vornFieldType type_;
   std::optional<int16_t> timeOffset_;  // minutes from UTC; replaces the offset of the timestamps that are read
   Ref<ISpatialReference> reference_;   // assigned to the shapes that are read
 };
+
+// Returns the date that a stored value stands for, in UTC if the value has an offset. Returns nullopt for any other
+// value. It reads all forms that SQLite's date functions read.
+std::optional<double> dateOf(sqlite3_value* value, vornFieldType type);
 
 // Stores an ObjectID as VT_I4 if it fits, otherwise as VT_I8.
 void putObjectId(int64_t id, VARIANT& slot);

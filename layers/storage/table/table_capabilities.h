@@ -35,4 +35,9 @@ class TableRowLookups : public TableEntry<TableRowLookups, IRowLookupFactory> {
   HRESULT CreateRowLookup(BSTR fields, VARIANT_BOOL recycling, IRowLookup** lookup) noexcept override;
 };
 
+class TableForeignColumns : public TableEntry<TableForeignColumns, IForeignColumns> {
+ public:
+  HRESULT GetComparison(int32_t field, ColumnComparison* comparison) noexcept override;
+};
+
 }  // namespace vorn::storage

@@ -193,7 +193,7 @@ class BatchedPairs final : public JoinedPairs {
         openSource_(std::move(openSource)),
         recycling_(recycling),
         sources_(openSource_(VARIANT_FALSE)) {
-    if (keys_.areEqual) destinationKey_.relateTo(sourceKey_.type());
+    if (keys_.areEqual) destinationKey_.relateTo(sourceKey_);
   }
 
   JoinedPair next() override {

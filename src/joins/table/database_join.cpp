@@ -99,10 +99,6 @@ Side sideOf(ITable& table) {
           .columns = splitSqlList(ask(*definition, &IQueryDefinition::get_SubFields).view())};
 }
 
-vornFieldType typeOf(ITable& table, int32_t field) {
-  return ask(*fieldAt(*ask(table, &ITable::get_Fields), field), &IField::get_Type);
-}
-
 }  // namespace
 
 bool canJoinInDatabase(const JoinSettings& join) {
@@ -126,11 +122,14 @@ DatabaseJoin openDatabaseJoin(const JoinSettings& join, std::u16string_view oidF
   };
   const int32_t sourceKey = keyOf(*join.source, keys.source);
   const int32_t destinationKey = keyOf(*join.destination, keys.destination);
-  if (!comparesInSql(typeOf(*join.source, sourceKey), typeOf(*join.destination, destinationKey)))
+  const KeyField sourceField(*join.source, sourceKey), destinationField(*join.destination, destinationKey);
+  if (!sourceField.comparesInSql(destinationField))
     throw Failure(error::NoDatabaseJoin, u"SQL would not find all equal keys of these types.");
 
   std::u16string tables, condition = bothClauses(source.condition, destination.condition);
-  const std::u16string keysAreEqual = source.columns.at(sourceKey) + u" = " + destination.columns.at(destinationKey);
+  std::u16string keysAreEqual = source.columns.at(sourceKey) + u" = " + destination.columns.at(destinationKey);
+  if (sourceField.findsEmptyKeys() || destinationField.findsEmptyKeys())
+    keysAreEqual += u" AND " + source.columns.at(sourceKey) + u" <> ''";
   if (canUseJoinSyntax(join, *workspace)) {
     // The parentheses keep the joins of a nested destination together.
     const bool isNested = joinedTable(join.destination) != nullptr;

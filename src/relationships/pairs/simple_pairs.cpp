@@ -27,7 +27,7 @@ KeyField requestedKey(const PairRequest& request, vornRelRole role) {
 }
 KeyField relatedKey(const PairRequest& request, vornRelRole role, const KeyField& sourceKey) {
   KeyField key = requestedKey(request, role);
-  key.relateTo(sourceKey.type());
+  key.relateTo(sourceKey);
   return key;
 }
 
