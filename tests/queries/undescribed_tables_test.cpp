@@ -1,3 +1,5 @@
+#include <gmock/gmock.h>
+
 #include <vorn/bulk_load.h>
 #include <vorn/errors.h>
 #include <vorn/undescribed_tables.h>
@@ -156,14 +158,16 @@ TEST_F(UndescribedTables, HaveTheDefaultsAndComputedColumnsOfTheirSql) {
   execute(
       u"CREATE TABLE Beds (ID INTEGER PRIMARY KEY, W REAL DEFAULT -2.5, Kind TEXT DEFAULT 'it''s', Area REAL AS (W * "
       u"2), "
-      u"Made DATETIME DEFAULT CURRENT_TIMESTAMP)");
+      u"Made DATETIME NOT NULL DEFAULT CURRENT_TIMESTAMP)");
   const auto beds = openTable(workspace, u"Beds");
   EXPECT_EQ(textOf(ask(*fieldOf(beds, u"W"), &IField::get_DefaultValue)), "-2.5");
   EXPECT_EQ(textOf(ask(*fieldOf(beds, u"Kind"), &IField::get_DefaultValue)), "it's");
   EXPECT_TRUE(ask(*fieldOf(beds, u"Made"), &IField::get_DefaultValue).isNull());
   EXPECT_FALSE(ask(*fieldOf(beds, u"Area"), &IField::get_Editable));
   const auto row = getRow(beds, insert(beds, {{}, 3.0}));
+  EXPECT_EQ(textOf(valueOf(row, 2)), "it's");
   EXPECT_EQ(textOf(valueOf(row, 3)), "6");
+  EXPECT_EQ(valueOf(row, 4).vt, VT_DATE);
   setValue(row, 1, 4.0);
   ASSERT_EQ(row->Store(), S_OK) << lastError();
   EXPECT_EQ(textOf(valueOf(getRow(beds, 1), 3)), "8");

@@ -25,6 +25,11 @@ bool isInForm(vornFieldType type, const VARIANT& value) {
   return value.vt == wanted && (type != vornFieldTypeGUID || FdaCoreUtil::ValidateGuidFormat(view(value.bstrVal)));
 }
 
+// Whether a new row has no value for the field. Null is one only in a field that is nullable.
+bool lacksValue(const FieldSchema& field, const VARIANT& value) {
+  return value.vt == VT_EMPTY || (value.vt == VT_NULL && !field.nullable);
+}
+
 }  // namespace
 
 void throwLeftOut(const TableSchema& table) {
@@ -143,17 +148,24 @@ bool RowWriter::mayLeaveOutRows() {
 
 int64_t RowWriter::insert(const RowValues& values, int64_t id, std::u16string_view globalId, Nulls nulls) {
   const auto count = static_cast<int>(table_->fields.size());
-  if (!insert_) {
+  std::vector<int> leftToSql;
+  for (int i = 0; i < count; ++i) {
+    const FieldSchema& field = table_->fields[i];
+    if (field.isComputed || (field.hasSqlDefault && lacksValue(field, values.value(i)))) leftToSql.push_back(i);
+  }
+  const auto isLeftToSql = [&](int field) { return std::ranges::count(fieldsLeftToSql_, field) > 0; };
+  if (!insert_ || leftToSql != fieldsLeftToSql_) {
+    fieldsLeftToSql_ = std::move(leftToSql);
     std::string columns, parameters;
     for (int i = 0; i < count; ++i) {
-      if (table_->fields[i].isComputed) continue;
+      if (isLeftToSql(i)) continue;
       addToSqlList(columns, table_->fields[i].sqlName);
       addToSqlList(parameters, fmt::format("?{}", i + 1));
     }
     insert_ = connection_.prepare(fmt::format("INSERT INTO {} ({}) VALUES ({})", table_->sqlName, columns, parameters));
   }
   for (int i = 0; i < count; ++i) {
-    if (table_->fields[i].isComputed) continue;
+    if (isLeftToSql(i)) continue;
     if (i == table_->key)
       id ? insert_.bind(i + 1, id) : insert_.bind(i + 1, nullptr);
     else if (i == table_->globalId)

@@ -69,6 +69,7 @@ class RowWriter {
   bool mayLeaveOutRows_ = false;
   Connection::SchemaMark triggersReadAt_;
   Statement insert_;
+  std::vector<int> fieldsLeftToSql_;  // which that statement does not write
   // The last statement that update has used, and its fields: most callers write the same fields of many rows.
   Statement update_;
   std::vector<int> updatedFields_;

@@ -317,7 +317,8 @@ std::vector<FieldSchema> describeColumns(Connection& connection, std::u16string_
     field.required = field.isKey();
     field.editable = !field.isKey() && !field.isComputed;
     field.sqlName = quotedName(field.name);
-    if (!columns.isNull(6)) field.defaultValue = constantDefault(connection, columns.text(6), field.type);
+    field.hasSqlDefault = !columns.isNull(6);
+    if (field.hasSqlDefault) field.defaultValue = constantDefault(connection, columns.text(6), field.type);
   }
   return fields;
 }
