@@ -13,7 +13,7 @@
 
 namespace vorn {
 
-struct FieldType {
+struct FieldTypeInfo {
   vornFieldType type;
   const char16_t* name;  // in XML and JSON
   VARTYPE valueType;
@@ -22,7 +22,7 @@ struct FieldType {
   // string.
   const char* column;
 };
-inline constexpr FieldType kFieldTypes[] = {
+inline constexpr FieldTypeInfo kFieldTypes[] = {
     {vornFieldTypeSmallInteger, u"vornFieldTypeSmallInteger", VT_I2, "SMALLINT"},
     {vornFieldTypeInteger, u"vornFieldTypeInteger", VT_I4, "INTEGER"},
     {vornFieldTypeSingle, u"vornFieldTypeSingle", VT_R4, "FLOAT"},

@@ -29,33 +29,6 @@
 namespace vorn::storage {
 namespace {
 
-// The SQL type that is declared for each field type. It gives other tools the right column affinity. For dates, that
-// takes the word TEXT: SQLite would otherwise read the '2000' in Planted < '2000' as a number, which is less than any
-// string.
-struct ColumnType {
-  vornFieldType type;
-  const char* declaration;
-};
-constexpr ColumnType kColumnTypes[] = {
-    {vornFieldTypeOID, "INTEGER PRIMARY KEY AUTOINCREMENT NOT NULL"},
-    {vornFieldTypeSmallInteger, "SMALLINT"},
-    {vornFieldTypeInteger, "INTEGER"},
-    {vornFieldTypeBigInteger, "BIGINT"},
-    {vornFieldTypeSingle, "FLOAT"},
-    {vornFieldTypeDouble, "DOUBLE"},
-    {vornFieldTypeString, "VARCHAR"},
-    {vornFieldTypeDate, "DATETIME TEXT"},
-    {vornFieldTypeDateOnly, "DATE TEXT"},
-    {vornFieldTypeTimeOnly, "TIME TEXT"},
-    {vornFieldTypeTimestampOffset, "TIMESTAMP TEXT"},
-    {vornFieldTypeGeometry, "GEOMETRY"},
-    {vornFieldTypeBlob, "BLOB"},
-    {vornFieldTypeRaster, "RASTER"},
-    {vornFieldTypeGUID, "GUID COLLATE NOCASE"},
-    {vornFieldTypeGlobalID, "GLOBALID COLLATE NOCASE"},
-    {vornFieldTypeXML, "XML"},
-};
-
 // Generates the GlobalID of a row that is inserted with SQL. It uses only built-in functions, so other tools can
 // evaluate it.
 constexpr char kNewGlobalId[] =
@@ -91,12 +64,12 @@ void fillRequiredField(Connection& connection, const TableSchema& table, const F
 }
 
 std::string columnSql(const FieldSchema& field) {
-  const auto* known = std::ranges::find(kColumnTypes, field.type, &ColumnType::type);
-  if (known == std::end(kColumnTypes))
+  const auto* known = std::ranges::find(kFieldTypes, field.type, &FieldTypeInfo::type);
+  if (known == std::end(kFieldTypes))
     throw Failure(error::InvalidFieldType, u"The type of the field " + field.name + u" cannot be stored.");
   if (field.type == vornFieldTypeString && field.length > 0)
     return fmt::format("{} VARCHAR({})", field.sqlName, field.length);
-  return fmt::format("{} {}", field.sqlName, known->declaration);
+  return fmt::format("{} {}", field.sqlName, known->column);
 }
 
 // Whether the engine has created the table.
@@ -109,8 +82,8 @@ vornFieldType typeOf(std::string_view declared) {
   const auto upper = [](char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 32) : c; };
   std::string type(declared.substr(0, declared.find('(')));
   std::ranges::transform(type, type.begin(), upper);
-  for (const ColumnType& known : kColumnTypes) {
-    const std::string_view declaration = known.declaration;
+  for (const FieldTypeInfo& known : kFieldTypes) {
+    const std::string_view declaration = known.column;
     const bool isSame = type == declaration || type == declaration.substr(0, declaration.find(' '));
     if (known.type != vornFieldTypeOID && isSame) return known.type;
   }
@@ -132,9 +105,22 @@ vornFieldType foreignType(vornFieldType type) {
       return vornFieldTypeDouble;
     case vornFieldTypeTimestampOffset:
       return vornFieldTypeDate;
-    default:
-      return type;
+    case vornFieldTypeBigInteger:
+    case vornFieldTypeDouble:
+    case vornFieldTypeString:
+    case vornFieldTypeDate:
+    case vornFieldTypeDateOnly:
+    case vornFieldTypeTimeOnly:
+    case vornFieldTypeOID:
+    case vornFieldTypeGlobalID:
+    case vornFieldTypeGUID:
+    case vornFieldTypeGeometry:
+    case vornFieldTypeBlob:
+    case vornFieldTypeRaster:
+    case vornFieldTypeXML:
+      break;
   }
+  return type;
 }
 
 // Clients put names into SQL unquoted, so a name that needs quotes could change the meaning of a statement.

@@ -259,11 +259,21 @@ bool ValueReader::read(sqlite3_value* value, VARIANT& slot) const {
     case vornFieldTypeString:
       readText(value, slot);
       return true;
-    default:
-      if (!isNull(value)) return readOtherType(value, slot);
-      setType(slot, VT_NULL);
-      return true;
+    case vornFieldTypeDate:
+    case vornFieldTypeDateOnly:
+    case vornFieldTypeTimeOnly:
+    case vornFieldTypeTimestampOffset:
+    case vornFieldTypeGeometry:
+    case vornFieldTypeBlob:
+    case vornFieldTypeRaster:
+    case vornFieldTypeGUID:
+    case vornFieldTypeGlobalID:
+    case vornFieldTypeXML:
+      break;
   }
+  if (!isNull(value)) return readOtherType(value, slot);
+  setType(slot, VT_NULL);
+  return true;
 }
 
 bool ValueReader::readOtherType(sqlite3_value* value, VARIANT& slot) const {
@@ -285,9 +295,8 @@ bool ValueReader::readOtherType(sqlite3_value* value, VARIANT& slot) const {
       // Another program may have stored it in lower case, which is the same value in every search.
       if (FdaCoreUtil::ValidateGuidFormat(view(slot.bstrVal))) GDBReplicationUtil::makeGuidUpperCase(slot.bstrVal);
       return true;
-    default:
-      readText(value, slot);
-      return true;
+    default:  // `read` handles these itself
+      return false;
   }
 }
 
