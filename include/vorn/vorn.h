@@ -118,7 +118,7 @@
 #include <vorn/location.h>
 #include <vorn/streaming_connection.h>
 
-// === For back ends: interfaces that workspaces and tables of your own implement, see docs/write-a-back-end.md 
+// === For back ends: interfaces that workspaces and tables of your own implement, see docs/write-a-back-end.md
 
 #include <vorn/access_control.h>
 #include <vorn/archive_registration.h>

@@ -4,7 +4,7 @@
 #include <vorn/workspace_connections.h>
 
 #include "catalog_files/files.h"
-#include "core/workspace/catalog.h"
+#include "core/catalog/catalog.h"
 #include "core/workspace/system_tables.h"
 
 namespace vorn::stored {

@@ -4,7 +4,7 @@
 #include <vorn/topologies.h>
 
 #include "catalog_files/schema_changes.h"
-#include "core/workspace/catalog.h"
+#include "core/catalog/catalog.h"
 
 namespace vorn::stored {
 namespace {

@@ -2,7 +2,7 @@
 #include <sys/wait.h>
 
 #include "catalog_upgrade/upgrades.h"
-#include "core/workspace/catalog.h"
+#include "core/catalog/catalog.h"
 #include "support/failing_memory.h"
 
 namespace vorn::stored {

@@ -1,8 +1,8 @@
 // Catalog queries on workspaces and class descriptions.
-#include "core/workspace/catalog.h"
+#include "core/catalog/catalog.h"
 
+#include "core/catalog/catalog_path.h"
 #include "core/metadata/document_type.h"
-#include "core/workspace/catalog_path.h"
 #include "platform/answer.h"
 #include "storage/workspaces.h"
 

@@ -4,8 +4,8 @@
 #include <vorn/metadata.h>
 #include <vorn/relationship_rule.h>
 
+#include "core/catalog/catalog.h"
 #include "core/elements/table_infos.h"
-#include "core/workspace/catalog.h"
 #include "elements/described.h"
 #include "relationships/relations.h"
 #include "support/class_samples.h"

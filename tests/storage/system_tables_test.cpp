@@ -2,7 +2,7 @@
 
 #include <vorn/table_naming.h>
 
-#include "core/workspace/catalog.h"
+#include "core/catalog/catalog.h"
 #include "storage/rows.h"
 
 namespace vorn::stored {

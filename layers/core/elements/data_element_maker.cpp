@@ -10,11 +10,11 @@
 #include <vorn/validation.h>
 #include <vorn/workspace.h>
 
+#include "core/catalog/catalog.h"
+#include "core/catalog/catalog_path.h"
+#include "core/catalog/release_info.h"
 #include "core/elements/element_parts.h"
 #include "core/relationships/relationship_description.h"
-#include "core/workspace/catalog.h"
-#include "core/workspace/catalog_path.h"
-#include "core/workspace/release_info.h"
 #include "framework/text/text.h"
 #include "platform/or_throw.h"
 

@@ -8,7 +8,7 @@
 #include <vorn/metadata.h>
 #include <vorn/workspace.h>
 
-#include "core/workspace/catalog.h"
+#include "core/catalog/catalog.h"
 #include "framework/text/utf8.h"
 #include "framework/xml_tree/xml_tree.h"
 #include "platform/answer.h"

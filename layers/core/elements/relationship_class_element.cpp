@@ -1,6 +1,6 @@
+#include "core/catalog/catalog_path.h"
 #include "core/elements/element_parts.h"
 #include "core/relationships/relationship_description.h"
-#include "core/workspace/catalog_path.h"
 
 namespace vorn {
 

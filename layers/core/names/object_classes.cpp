@@ -9,10 +9,10 @@
 #include <vorn/query.h>
 #include <vorn/table_naming.h>
 
+#include "core/catalog/catalog.h"
 #include "core/names/dataset_name.h"
 #include "core/relationships/relationship_ends.h"
 #include "core/schema/field_lookup.h"
-#include "core/workspace/catalog.h"
 #include "core/workspace/system_tables.h"
 #include "core/workspace/workspaces.h"
 #include "framework/text/utf8.h"

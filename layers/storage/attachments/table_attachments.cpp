@@ -19,7 +19,8 @@ std::optional<DatasetRow> findAttachmentRelationship(Connection& connection, int
   constexpr int64_t kRequiredFields = 5;
   Statement found = connection.prepare(
       fmt::format(
-          "SELECT link.ID, link.RelatesAttachments, sum(field.name COLLATE NOCASE IN (?, ?, ?, ?, link.OriginForeignKey)) "
+          "SELECT link.ID, link.RelatesAttachments, sum(field.name COLLATE NOCASE IN (?, ?, ?, ?, "
+          "link.OriginForeignKey)) "
           "FROM vorn_RelationshipClasses AS link JOIN vorn_ObjectClasses AS class ON class.ID = link.DestClassID, "
           "pragma_table_info(class.Name) AS field WHERE link.{} = ? GROUP BY link.ID",
           role == vornRelRoleOrigin ? "OriginClassID" : "DestClassID"),

@@ -9,8 +9,7 @@
 namespace vorn::storage {
 
 void CatalogPublisher::publish() {
-  if (!unpublished_)
-    unpublished_ = workspace_.connection().prepare(fmt::format("SELECT 1 FROM {}", kUnpublishedTable));
+  if (!unpublished_) unpublished_ = workspace_.connection().prepare(fmt::format("SELECT 1 FROM {}", kUnpublishedTable));
   if (!unpublished_.number()) return;
   const HRESULT result = attempt<IWorkspaceCatalog>([&] { Publication(workspace_).run(); });
   if (succeeded(result)) return;

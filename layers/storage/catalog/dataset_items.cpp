@@ -51,9 +51,9 @@ void publishChangedExtents(Connection& connection) {
         .number();
   };
   std::vector<int32_t> changed;
-  Statement classes = connection.prepare(withNumbers(
-      "SELECT DatasetID FROM vorn_DatasetItems JOIN vorn_FeatureClasses ON ObjectClassID = DatasetID "
-      "WHERE DatasetType = $Table"));
+  Statement classes = connection.prepare(
+      withNumbers("SELECT DatasetID FROM vorn_DatasetItems JOIN vorn_FeatureClasses ON ObjectClassID = DatasetID "
+                  "WHERE DatasetType = $Table"));
   while (classes.step())
     if (const auto id = static_cast<int32_t>(classes.integer(0)); !isCurrent(id)) changed.push_back(id);
   if (changed.empty()) return;

@@ -1,8 +1,8 @@
 #include "storage/catalog/item_metadata.h"
 
+#include "core/catalog/catalog.h"
+#include "core/catalog/release_info.h"
 #include "core/metadata/plain_metadata.h"
-#include "core/workspace/catalog.h"
-#include "core/workspace/release_info.h"
 #include "platform/or_throw.h"
 #include "storage/workspace/workspace.h"
 

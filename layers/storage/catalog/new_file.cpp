@@ -5,7 +5,7 @@
 
 #include <vorn/class_ids.h>
 
-#include "core/workspace/release_info.h"
+#include "core/catalog/release_info.h"
 #include "framework/files/private_files.h"
 #include "framework/text/utf8.h"
 #include "platform/or_throw.h"

@@ -7,9 +7,9 @@
 
 #include <vorn/serialize.h>
 
+#include "core/catalog/catalog.h"
+#include "core/catalog/catalog_path.h"
 #include "core/replicas/replica_items.h"
-#include "core/workspace/catalog.h"
-#include "core/workspace/catalog_path.h"
 #include "platform/answer.h"
 #include "platform/or_throw.h"
 #include "platform/values/guid_text.h"
@@ -170,11 +170,11 @@ void Publication::restoreItems() {
 
 // The table of a relationship class is part of that class. Other dependents are concerned only by a new name or item.
 void Publication::addDependents() {
-  connection_.run(
-      withNumbers(fmt::format("INSERT OR IGNORE INTO {0} SELECT $RelationshipClass, link.ID FROM {0} AS changed "
-                              "JOIN vorn_ObjectClasses AS class ON DatasetType = $Table AND class.ID = changed.DatasetID "
-                              "JOIN vorn_RelationshipClasses AS link ON link.Name = class.Name",
-                              kUnpublishedTable)));
+  connection_.run(withNumbers(
+      fmt::format("INSERT OR IGNORE INTO {0} SELECT $RelationshipClass, link.ID FROM {0} AS changed "
+                  "JOIN vorn_ObjectClasses AS class ON DatasetType = $Table AND class.ID = changed.DatasetID "
+                  "JOIN vorn_RelationshipClasses AS link ON link.Name = class.Name",
+                  kUnpublishedTable)));
   for (const ItemOwner& owner : ownersIn(connection_.prepare(fmt::format("SELECT * FROM {}", kUnpublishedTable)))) {
     const auto& [type, table, dependents, nameColumn] = publishedKind(owner);
     const Guid uuid = dependents ? itemOf(connection_, owner) : Guid{};

@@ -6,8 +6,8 @@
 
 #include <vorn/catalog.h>
 
-#include "core/workspace/catalog.h"
-#include "core/workspace/catalog_tables.h"
+#include "core/catalog/catalog.h"
+#include "core/catalog/catalog_tables.h"
 #include "framework/text/text.h"
 #include "storage/datasets/feature_dataset.h"
 #include "storage/datasets/geometric_network.h"

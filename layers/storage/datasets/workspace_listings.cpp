@@ -4,7 +4,7 @@
 #include <vorn/class_ids.h>
 #include <vorn/dataset_records.h>
 
-#include "core/workspace/catalog.h"
+#include "core/catalog/catalog.h"
 #include "framework/collections/enumerators.h"
 #include "platform/or_throw.h"
 #include "platform/values/guid_text.h"

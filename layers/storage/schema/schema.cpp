@@ -172,18 +172,12 @@ Ref<ISpatialReference> referenceOrNull(IGeometryDef& definition) {
 }
 
 constexpr StoredMember<FieldSchema> kFieldMembers[] = {
-    storedMember<&FieldSchema::name>("FieldName"),
-    storedMember<&FieldSchema::alias>("AliasName"),
-    storedMember<&FieldSchema::model>("ModelName"),
-    storedMember<&FieldSchema::domain>("DefaultDomainName"),
-    storedMember<&FieldSchema::required>("IsRequired"),
-    storedMember<&FieldSchema::domainFixed>("IsSubtypeFixed"),
-    storedMember<&FieldSchema::editable>("IsEditable"),
-    storedMember<&FieldSchema::nullable>("IsNullable"),
-    storedMember<&FieldSchema::type>("Type"),
-    storedMember<&FieldSchema::length>("Length"),
-    storedMember<&FieldSchema::precision>("Precision"),
-    storedMember<&FieldSchema::scale>("Scale"),
+    storedMember<&FieldSchema::name>("FieldName"),      storedMember<&FieldSchema::alias>("AliasName"),
+    storedMember<&FieldSchema::model>("ModelName"),     storedMember<&FieldSchema::domain>("DefaultDomainName"),
+    storedMember<&FieldSchema::required>("IsRequired"), storedMember<&FieldSchema::domainFixed>("IsSubtypeFixed"),
+    storedMember<&FieldSchema::editable>("IsEditable"), storedMember<&FieldSchema::nullable>("IsNullable"),
+    storedMember<&FieldSchema::type>("Type"),           storedMember<&FieldSchema::length>("Length"),
+    storedMember<&FieldSchema::precision>("Precision"), storedMember<&FieldSchema::scale>("Scale"),
 };
 
 void saveField(Connection& connection, int32_t classId, int position, const FieldSchema& field) {
@@ -323,25 +317,24 @@ void findNumericDates(Connection& connection, TableSchema& table) {
     if (const int field = table.find(columns.text(0)); field >= 0) table.fields[field].comparesAsNumber = true;
 }
 
-constexpr StoredMember<TableSchema> kClassMembers[] = {  // of vorn_ObjectClasses
-    storedMember<&TableSchema::name>("Name"),
-    storedMember<&TableSchema::alias>("AliasName"),
-    storedMember<&TableSchema::model>("ModelName"),
-    storedMember<&TableSchema::rowClass>("CLSID"),
-    storedMember<&TableSchema::extension>("EXTCLSID"),
-    storedMember<&TableSchema::defaultSubtype>("DefaultSubtype"),
+constexpr StoredMember<TableSchema> kClassMembers[] = {
+    // of vorn_ObjectClasses
+    storedMember<&TableSchema::name>("Name"),          storedMember<&TableSchema::alias>("AliasName"),
+    storedMember<&TableSchema::model>("ModelName"),    storedMember<&TableSchema::rowClass>("CLSID"),
+    storedMember<&TableSchema::extension>("EXTCLSID"), storedMember<&TableSchema::defaultSubtype>("DefaultSubtype"),
 };
-constexpr StoredMember<TableSchema> kShapeMembers[] = {  // of vorn_FeatureClasses
+constexpr StoredMember<TableSchema> kShapeMembers[] = {
+    // of vorn_FeatureClasses
     storedMember<&TableSchema::featureType>("FeatureType"),
     storedMember<&TableSchema::geometryType>("GeometryType"),
 };
 
 void loadShapes(Connection& connection, TableSchema& table) {
-  Statement row = connection.prepare(
-      fmt::format("SELECT {}, GeometryDef, coalesce(DatasetID, -1) FROM vorn_FeatureClasses "
-                  "JOIN vorn_ObjectClasses ON ID = ObjectClassID WHERE ObjectClassID = ?",
-                  columnsOf(kShapeMembers)),
-      table.id);
+  Statement row =
+      connection.prepare(fmt::format("SELECT {}, GeometryDef, coalesce(DatasetID, -1) FROM vorn_FeatureClasses "
+                                     "JOIN vorn_ObjectClasses ON ID = ObjectClassID WHERE ObjectClassID = ?",
+                                     columnsOf(kShapeMembers)),
+                         table.id);
   if (!row.step()) return;
   constexpr int kDefinition = std::size(kShapeMembers);
   readMembers(row, kShapeMembers, table);
@@ -541,10 +534,10 @@ void createTable(Connection& connection, TableSchema table, FieldRules rules) {
   // The records of a delta table have the ids of other rows. With a sequence that is above them all, inserting one does
   // not write the sequence.
   if (table.key >= 0) connection.addSequence(table.name, isDeltaTable(table) ? int64_t{1} << 62 : 0);
-  Statement insertClass = connection.prepare(
-      fmt::format("INSERT INTO vorn_ObjectClasses ({}, DatasetID, ID, Version) "
-                  "VALUES ({}, nullif(?, -1), nullif(?, 0), random())",
-                  columnsOf(kClassMembers), parametersFor(kClassMembers)));
+  Statement insertClass =
+      connection.prepare(fmt::format("INSERT INTO vorn_ObjectClasses ({}, DatasetID, ID, Version) "
+                                     "VALUES ({}, nullif(?, -1), nullif(?, 0), random())",
+                                     columnsOf(kClassMembers), parametersFor(kClassMembers)));
   bindMembers(insertClass, kClassMembers, table);
   insertClass.bind(std::size(kClassMembers) + 1, table.container);
   insertClass.bind(std::size(kClassMembers) + 2, reserveDatasetId(connection, "vorn_ObjectClasses"));

@@ -4,8 +4,8 @@
 
 #include <algorithm>
 
+#include "core/catalog/release_info.h"
 #include "core/sql/sql.h"
-#include "core/workspace/release_info.h"
 #include "framework/text/text.h"
 #include "framework/text/utf8.h"
 #include "storage/datasets/dataset_rows.h"
@@ -46,7 +46,8 @@ constexpr SystemTable kSystemTables[] = {
     {c_tnTopologies, SystemTable::Engine, system_columns::kTopologies, "UNIQUE (Name)", "($Topology, {0}.ID)"},
     {c_tnTopoClasses, SystemTable::Engine, system_columns::kTopoClasses, nullptr,
      "($Topology, {0}.TopologyID), ($Table, {0}.ClassID)"},
-    {c_tnGeomNetworks, SystemTable::Engine, system_columns::kGeomNetworks, "UNIQUE (Name)", "($GeometricNetwork, {0}.ID)"},
+    {c_tnGeomNetworks, SystemTable::Engine, system_columns::kGeomNetworks, "UNIQUE (Name)",
+     "($GeometricNetwork, {0}.ID)"},
     {c_tnReplicas, SystemTable::Engine, system_columns::kReplicas, "Definition BLOB", "($Container, {0}.ID)"},
     {c_tnReplicaDatasets, SystemTable::Engine, system_columns::kReplicaDatasets},
     {c_tnRangeDomains, SystemTable::DomainView, system_columns::kRangeDomains,
@@ -109,10 +110,10 @@ std::string creationSql(const SystemTable& table) {
 // The token is random because a counter would go back with a rollback, and then repeat a value for other contents.
 // Owners are recorded only while there is a release record. Rows without an owner are ignored.
 std::string triggerSql(std::string_view table, std::string_view event, const char* owners = nullptr) {
-  std::string sql =
-      fmt::format("CREATE TRIGGER {0}{1}_{2} AFTER {1} ON {2} BEGIN "
-                  "UPDATE {3} SET Token = random() WHERE TableName = '{2}'; ",
-                  kSystemPrefix, event, table, kChangesTable);
+  std::string sql = fmt::format(
+      "CREATE TRIGGER {0}{1}_{2} AFTER {1} ON {2} BEGIN "
+      "UPDATE {3} SET Token = random() WHERE TableName = '{2}'; ",
+      kSystemPrefix, event, table, kChangesTable);
   if (owners)
     sql += fmt::format("INSERT OR IGNORE INTO {} SELECT owner.* FROM vorn_CatalogRelease, (VALUES {}) AS owner; ",
                        kUnpublishedTable,

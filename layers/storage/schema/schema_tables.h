@@ -47,7 +47,8 @@ struct SystemTable {
   Kind kind;
   std::span<const system_columns::Column> columns;
   const char* more = nullptr;  // further columns and constraints; for a view, its SELECT statement
-  // For an engine table, the ItemOwners that a row belongs to: an SQL row list, in which {0} is the row. See withNumbers.
+  // For an engine table, the ItemOwners that a row belongs to: an SQL row list, in which {0} is the row. See
+  // withNumbers.
   const char* owners = nullptr;
 
   bool isInNewerFiles() const noexcept { return kind == Engine || kind == Log; }
@@ -66,8 +67,8 @@ void trackChanges(Connection& connection, std::string_view table);
 
 bool hasTable(Connection& connection, std::string_view sqlName);
 
-// Replaces names of numbers that the system tables store: $Table stands for vornDTTable, and likewise the other types of
-// datasets that a workspace records, $Domain (vornDTAny) and $RelationshipRule.
+// Replaces names of numbers that the system tables store: $Table stands for vornDTTable, and likewise the other types
+// of datasets that a workspace records, $Domain (vornDTAny) and $RelationshipRule.
 std::string withNumbers(std::string sql);
 
 // Whether the file's catalog holds the release record 3.0.0. The mere presence of catalog tables does not count.

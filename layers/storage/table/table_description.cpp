@@ -2,7 +2,7 @@
 
 #include <set>
 
-#include "core/workspace/catalog.h"
+#include "core/catalog/catalog.h"
 #include "framework/collections/array_elements.h"
 #include "platform/or_throw.h"
 #include "storage/schema/attribute_rules.h"

@@ -1,6 +1,6 @@
 #include "storage/workspace/workspace_state.h"
 
-#include "core/workspace/release_info.h"
+#include "core/catalog/release_info.h"
 #include "framework/text/text.h"
 #include "platform/values/variant.h"
 #include "storage/schema/schema_tables.h"

@@ -1,7 +1,7 @@
 #include "catalog/dataset/catalog_state.h"
 
 #include "catalog/dataset/conditions.h"
-#include "core/workspace/catalog_tables.h"
+#include "core/catalog/catalog_tables.h"
 #include "platform/answer.h"
 #include "platform/or_throw.h"
 

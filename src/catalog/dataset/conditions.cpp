@@ -1,8 +1,8 @@
 #include "catalog/dataset/conditions.h"
 
 #include "catalog/trees/parent_index.h"
+#include "core/catalog/catalog_tables.h"
 #include "core/sql/sql.h"
-#include "core/workspace/catalog_tables.h"
 #include "framework/text/upper_case.h"
 #include "platform/answer.h"
 

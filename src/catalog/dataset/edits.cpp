@@ -15,9 +15,9 @@
 #include "catalog/dataset/conditions.h"
 #include "catalog/values/item_columns.h"
 #include "catalog/values/new_values.h"
-#include "core/workspace/catalog.h"
-#include "core/workspace/catalog_path.h"
-#include "core/workspace/catalog_tables.h"
+#include "core/catalog/catalog.h"
+#include "core/catalog/catalog_path.h"
+#include "core/catalog/catalog_tables.h"
 #include "framework/text/text.h"
 #include "platform/or_throw.h"
 

@@ -6,8 +6,8 @@
 #include <vorn/dataset_services.h>
 
 #include "catalog/values/new_values.h"
+#include "core/catalog/catalog.h"
 #include "core/text/string_arrays.h"
-#include "core/workspace/catalog.h"
 #include "framework/collections/array_elements.h"
 #include "platform/or_throw.h"
 

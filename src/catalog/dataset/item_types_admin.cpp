@@ -8,9 +8,9 @@
 #include "catalog/dataset/catalog_dataset.h"
 #include "catalog/dataset/conditions.h"
 #include "catalog/values/new_values.h"
+#include "core/catalog/catalog_tables.h"
 #include "core/relationships/relationship_ends.h"
 #include "core/schema/field_lookup.h"
-#include "core/workspace/catalog_tables.h"
 #include "platform/or_throw.h"
 #include "platform/values/guid_text.h"
 

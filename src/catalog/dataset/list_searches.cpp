@@ -10,10 +10,10 @@
 
 #include "catalog/dataset/conditions.h"
 #include "catalog/values/new_values.h"
+#include "core/catalog/catalog_tables.h"
 #include "core/relationships/relationship_ends.h"
 #include "core/sql/sql.h"
 #include "core/tables/searches.h"
-#include "core/workspace/catalog_tables.h"
 #include "platform/answer.h"
 #include "platform/or_throw.h"
 #include "platform/values/guid_text.h"

@@ -2,7 +2,7 @@
 
 #include "catalog/cache/catalog_change.h"
 #include "catalog/dataset/catalog_dataset.h"
-#include "core/workspace/catalog_tables.h"
+#include "core/catalog/catalog_tables.h"
 #include "platform/or_throw.h"
 
 namespace vorn::catalog {

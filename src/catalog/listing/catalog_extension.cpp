@@ -9,9 +9,9 @@
 #include <vorn/helpers.h>
 #include <vorn/table_naming.h>
 
+#include "core/catalog/catalog.h"
+#include "core/catalog/catalog_tables.h"
 #include "core/workspace/atomic_change.h"
-#include "core/workspace/catalog.h"
-#include "core/workspace/catalog_tables.h"
 #include "core/workspace/schema_access.h"
 #include "core/workspace/workspace_extension.h"
 #include "framework/collections/enumerators.h"

@@ -10,11 +10,11 @@
 #include <vorn/workspace_extensions.h>
 
 #include "catalog/tables/catalog_table.h"
+#include "core/catalog/catalog.h"
+#include "core/catalog/catalog_tables.h"
 #include "core/names/table_name_set.h"
 #include "core/relationships/relationship_ends.h"
 #include "core/sql/sql.h"
-#include "core/workspace/catalog.h"
-#include "core/workspace/catalog_tables.h"
 #include "framework/text/upper_case.h"
 #include "names/enumerators/schema_readers.h"
 #include "platform/or_throw.h"

@@ -6,11 +6,11 @@
 #include <vorn/spatial_reference.h>
 
 #include "catalog/values/item_columns.h"
+#include "core/catalog/catalog_tables.h"
 #include "core/relationships/relationship_ends.h"
 #include "core/schema/field_lookup.h"
 #include "core/sql/sql.h"
 #include "core/tables/searches.h"
-#include "core/workspace/catalog_tables.h"
 #include "core/workspace/workspaces.h"
 #include "platform/answer.h"
 #include "platform/or_throw.h"

@@ -8,7 +8,7 @@
 #include <vorn/spatial_reference.h>
 
 #include "catalog/values/new_values.h"
-#include "core/workspace/catalog_tables.h"
+#include "core/catalog/catalog_tables.h"
 #include "framework/cloning/cloning.h"
 #include "framework/events/event_log.h"
 #include "framework/text/upper_case.h"

@@ -6,12 +6,12 @@
 #include <vorn/errors.h>
 #include <vorn/metadata.h>
 
+#include "core/catalog/catalog.h"
+#include "core/catalog/catalog_path.h"
 #include "core/metadata/document_type.h"
 #include "core/metadata/plain_metadata.h"
 #include "core/replicas/replica_items.h"
 #include "core/workspace/cancellation.h"
-#include "core/workspace/catalog.h"
-#include "core/workspace/catalog_path.h"
 #include "framework/cloning/cloning.h"
 #include "framework/text/text.h"
 #include "platform/answer.h"

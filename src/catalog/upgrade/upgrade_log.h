@@ -8,7 +8,7 @@
 #include <optional>
 #include <string_view>
 
-#include "core/workspace/gdb_logger.h"
+#include "catalog/upgrade/gdb_logger.h"
 #include "platform/failure.h"
 
 namespace vorn::catalog {

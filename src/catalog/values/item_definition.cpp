@@ -6,9 +6,9 @@
 #include <vorn/geometry_editing.h>
 
 #include "catalog/values/stored_xml.h"
+#include "core/catalog/catalog_path.h"
 #include "core/elements/table_infos.h"
 #include "core/schema/wgs84.h"
-#include "core/workspace/catalog_path.h"
 #include "framework/cloning/cloning.h"
 #include "framework/collections/array_elements.h"
 #include "framework/files/file_writer.h"

@@ -4,8 +4,8 @@
 
 #include "catalog/tables/catalog_table.h"
 #include "catalog/values/stored_xml.h"
+#include "core/catalog/catalog_tables.h"
 #include "core/schema/field_lookup.h"
-#include "core/workspace/catalog_tables.h"
 #include "platform/or_throw.h"
 
 namespace vorn::catalog {

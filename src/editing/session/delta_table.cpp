@@ -230,9 +230,7 @@ void DeltaTable::takeLockOf(DeltaTable& other) noexcept {
 }
 
 // Prepares the table for changes. While its schema is locked, nobody else can change or drop it.
-void DeltaTable::claim(ITable& table) const {
-  lockSchema(table, vornExclusiveSchemaLock);
-}
+void DeltaTable::claim(ITable& table) const { lockSchema(table, vornExclusiveSchemaLock); }
 
 // --- Searching -----------------------------------------------------------------------------------
 

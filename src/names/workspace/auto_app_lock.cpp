@@ -3,7 +3,7 @@
 
 #include <vorn/class_ids.h>
 
-#include "core/workspace/auto_applock.h"
+#include "names/workspace/auto_applock.h"
 #include "platform/component.h"
 #include "platform/failure.h"
 

@@ -2,9 +2,9 @@
 
 #include <fmt/format.h>
 
-#include "core/persistence/filter_names.h"
 #include "framework/cloning/cloning.h"
 #include "framework/text/utf8.h"
+#include "query/filters/filter_names.h"
 
 namespace vorn {
 

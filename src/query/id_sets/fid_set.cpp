@@ -1,12 +1,12 @@
 // The set of ObjectIDs that filters, selections and cursors exchange.
 #include "core/persistence/document_form.h"
 #include "core/persistence/stream_form.h"
-#include "core/tables/id_enumerator.h"
 #include "core/tables/id_set.h"
 #include "framework/cloning/cloning.h"
 #include "framework/text/utf8.h"
 #include "framework/text/value_text.h"
 #include "platform/values/variant.h"
+#include "query/id_sets/id_enumerator.h"
 
 namespace vorn {
 

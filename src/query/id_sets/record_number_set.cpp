@@ -7,11 +7,11 @@
 #include <vorn/record_number_set.h>
 #include <vorn/selections.h>
 
-#include "core/tables/id_enumerator.h"
 #include "framework/cloning/cloning.h"
 #include "framework/collections/bit_set.h"
 #include "framework/events/event_log.h"
 #include "platform/values/variant.h"
+#include "query/id_sets/id_enumerator.h"
 
 namespace vorn {
 namespace {

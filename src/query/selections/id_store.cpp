@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <utility>
 
-#include "core/tables/id_enumerator.h"
 #include "framework/cloning/cloning.h"
 #include "framework/events/event_log.h"
 #include "platform/answer.h"
 #include "platform/or_throw.h"
+#include "query/id_sets/id_enumerator.h"
 
 namespace vorn::selections {
 

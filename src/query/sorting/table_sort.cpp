@@ -2,12 +2,12 @@
 #include <vorn/errors.h>
 #include <vorn/table_sort.h>
 
-#include "core/tables/id_enumerator.h"
 #include "core/tables/searches.h"
 #include "framework/events/event_log.h"
 #include "framework/text/delimited_list.h"
 #include "platform/answer.h"
 #include "platform/component.h"
+#include "query/id_sets/id_enumerator.h"
 #include "query/sorting/database_order.h"
 #include "query/sorting/memory_sort.h"
 #include "query/sorting/sorted_cursor.h"

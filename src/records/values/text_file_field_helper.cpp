@@ -1,9 +1,9 @@
 // Parses the latitudes and longitudes of a column in the format that it recognized last.
 #include <vorn/text_file_fields.h>
 
-#include "core/text/lat_long_format.h"
 #include "platform/answer.h"
 #include "platform/component.h"
+#include "records/values/lat_long_format.h"
 
 namespace vorn {
 

@@ -4,7 +4,6 @@
 #include <vorn/attachments.h>
 #include <vorn/class_ids.h>
 
-#include "core/persistence/transport_names.h"
 #include "framework/files/content_types.h"
 #include "framework/files/file_system_path.h"
 #include "framework/files/file_writer.h"
@@ -12,6 +11,7 @@
 #include "platform/values/variant.h"
 #include "relationships/attachments/attachment_bytes.h"
 #include "relationships/attachments/attachment_forms.h"
+#include "relationships/attachments/transport_names.h"
 
 namespace vorn {
 namespace {

@@ -10,9 +10,9 @@
 
 #include "core/names/dataset_name.h"
 #include "core/relationships/relationship_ends.h"
-#include "core/tables/geometry_alignment.h"
 #include "core/workspace/workspaces.h"
 #include "rows/feature/feature.h"
+#include "rows/split/geometry_alignment.h"
 #include "rows/split/row_change.h"
 #include "rows/split/shared_values.h"
 #include "rows/split/split_relationships.h"

@@ -6,8 +6,8 @@
 #include <vorn/class_data_elements.h>
 #include <vorn/dataset_registration.h>
 
+#include "core/catalog/catalog.h"
 #include "core/errors.h"
-#include "core/workspace/catalog.h"
 #include "framework/collections/array_elements.h"
 #include "names/enumerators/schema_readers.h"
 #include "platform/component.h"

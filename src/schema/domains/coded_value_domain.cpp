@@ -6,9 +6,9 @@
 
 #include <vorn/workspace.h>
 
+#include "core/catalog/catalog.h"
 #include "core/schema/field_types.h"
 #include "core/schema/stored_values.h"
-#include "core/workspace/catalog.h"
 #include "platform/system/locale.h"
 #include "platform/values/variant.h"
 

@@ -1,9 +1,9 @@
 // Decides which datasets can take part in a replica.
 #pragma once
 
-#include "core/replicas/replicated_data.h"
 #include "core/transfer/mapped_datasets.h"
 #include "editing/replicas/initialization/extraction_kind.h"
+#include "editing/replicas/replicated_data.h"
 
 namespace vorn {
 

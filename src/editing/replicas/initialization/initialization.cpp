@@ -4,11 +4,11 @@
 #include <vorn/workspace_connections.h>
 #include <vorn/workspace_extensions.h>
 
-#include "core/replicas/replicated_data.h"
 #include "core/transfer/source_names.h"
 #include "core/workspace/schema_caching.h"
 #include "editing/replicas/initialization/extraction_kind.h"
 #include "editing/replicas/replica_description.h"
+#include "editing/replicas/replicated_data.h"
 #include "platform/or_throw.h"
 
 namespace vorn {

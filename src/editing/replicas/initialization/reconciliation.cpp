@@ -5,10 +5,10 @@
 #include <vorn/containers.h>
 
 #include "core/names/dataset_name.h"
-#include "core/replicas/replicated_data.h"
 #include "core/workspace/data_registration.h"
 #include "editing/replicas/initialization/eligibility.h"
 #include "editing/replicas/replica_description.h"
+#include "editing/replicas/replicated_data.h"
 #include "platform/or_throw.h"
 
 namespace vorn {

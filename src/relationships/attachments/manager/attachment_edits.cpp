@@ -4,11 +4,11 @@
 #include <vorn/streams.h>
 
 #include "core/names/dataset_name.h"
-#include "core/relationships/attachment_filters.h"
 #include "core/relationships/relationship_ends.h"
 #include "core/schema/field_lookup.h"
 #include "core/sql/sql.h"
 #include "core/workspace/atomic_change.h"
+#include "relationships/attachments/manager/attachment_filters.h"
 #include "relationships/attachments/manager/attachment_manager.h"
 
 namespace vorn {

@@ -12,10 +12,10 @@
 #include <vorn/selections.h>
 
 #include "core/names/dataset_name.h"
-#include "core/relationships/attachment_filters.h"
 #include "core/relationships/relationship_ends.h"
 #include "core/schema/field_lookup.h"
 #include "core/sql/time_limit.h"
+#include "relationships/attachments/manager/attachment_filters.h"
 #include "relationships/attachments/manager/attachment_manager.h"
 
 namespace vorn {

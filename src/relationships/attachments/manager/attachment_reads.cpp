@@ -9,12 +9,12 @@
 #include <vorn/relationship_internals.h>
 
 #include "core/names/dataset_name.h"
-#include "core/relationships/attachment_filters.h"
 #include "core/relationships/key_search.h"
 #include "core/relationships/relationship_ends.h"
 #include "core/sql/sql.h"
 #include "core/text/string_arrays.h"
 #include "framework/collections/enumerators.h"
+#include "relationships/attachments/manager/attachment_filters.h"
 #include "relationships/attachments/manager/attachment_manager.h"
 
 namespace vorn {

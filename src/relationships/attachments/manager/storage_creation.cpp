@@ -10,15 +10,15 @@
 #include <vorn/relationship_internals.h>
 #include <vorn/versions.h>
 
+#include "core/catalog/catalog.h"
 #include "core/names/dataset_name.h"
-#include "core/relationships/attachment_filters.h"
 #include "core/relationships/relationship_description.h"
 #include "core/workspace/atomic_change.h"
-#include "core/workspace/catalog.h"
 #include "core/workspace/schema_access.h"
 #include "framework/classes/uid_of.h"
 #include "framework/text/utf8.h"
 #include "platform/answer.h"
+#include "relationships/attachments/manager/attachment_filters.h"
 
 namespace vorn {
 namespace {

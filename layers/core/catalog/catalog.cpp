@@ -1,4 +1,4 @@
-#include "core/workspace/catalog.h"
+#include "core/catalog/catalog.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "core/relationships/attachment_filters.h"
+#include "relationships/attachments/manager/attachment_filters.h"
 
 #include <fmt/format.h>
 

@@ -1,4 +1,4 @@
-#include "core/workspace/release_info.h"
+#include "core/catalog/release_info.h"
 
 #include <fmt/format.h>
 

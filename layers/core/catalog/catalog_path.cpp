@@ -1,4 +1,4 @@
-#include "core/workspace/catalog_path.h"
+#include "core/catalog/catalog_path.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "core/workspace/gdb_logger.h"
+#include "catalog/upgrade/gdb_logger.h"
 
 #include <fmt/format.h>
 

@@ -1,4 +1,4 @@
-#include "core/tables/geometry_alignment.h"
+#include "rows/split/geometry_alignment.h"
 
 #include "framework/cloning/cloning.h"
 #include "platform/answer.h"

@@ -1,4 +1,4 @@
-#include "core/replicas/replicated_data.h"
+#include "editing/replicas/replicated_data.h"
 
 #include <vorn/collections.h>
 #include <vorn/containers.h>

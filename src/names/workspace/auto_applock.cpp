@@ -1,4 +1,4 @@
-#include "core/workspace/auto_applock.h"
+#include "names/workspace/auto_applock.h"
 
 #include <vorn/errors.h>
 

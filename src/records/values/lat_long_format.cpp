@@ -1,4 +1,4 @@
-#include "core/text/lat_long_format.h"
+#include "records/values/lat_long_format.h"
 
 #include <algorithm>
 #include <charconv>
