@@ -10,7 +10,7 @@ InsertCursor::InsertCursor(Table& table, Options options)
     : table_(&table),
       schema_(table.schema()),
       options_(options),
-      watch_(table.connection(), schema_, table.schemaMark(), TableQuery(*schema_, nullptr).fields()),
+      watch_(table.connection(), schema_, table.schemaReadAt(), TableQuery(*schema_, nullptr).fields()),
       values_(schema_),
       writer_(table.connection(), schema_, table.workspace().isScratch()) {
   offerFeatures(schema_->shape >= 0);

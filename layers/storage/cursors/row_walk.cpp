@@ -13,7 +13,7 @@ RowWalk::RowWalk(const Table& table, TableQuery query)
       table_(table.schema()),
       query_(std::move(query)),
       source_(query_.isWholeTable() && query_.findsRows() ? Source::Table : Source::Search),
-      watch_(connection(), table_, table.schemaMark(), query_.fields()) {
+      watch_(connection(), table_, table.schemaReadAt(), query_.fields()) {
   prepare();         // invalid SQL fails here, not at the first row
   watch_.require();  // a statement from the cache may be older than the schema
 }
@@ -23,7 +23,7 @@ RowWalk::RowWalk(const Table& table, TableQuery query, std::vector<int64_t> ids)
       table_(table.schema()),
       query_(std::move(query)),
       source_(Source::List),
-      watch_(connection(), table_, table.schemaMark(), query_.fields()),
+      watch_(connection(), table_, table.schemaReadAt(), query_.fields()),
       ids_(std::move(ids)) {
   prepare();
   watch_.require();

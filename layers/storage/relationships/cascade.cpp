@@ -13,16 +13,16 @@ constexpr char kGivenIds[] = "(SELECT vorn$id FROM vorn_ids(?1))";
 
 bool Cascade::isNeeded(Table& table) {
   if (table.workspace().isApplyingEdits()) return false;
-  const auto rules = table.workspace().cascadeRules(table.schemaMark(), table.schema()->id);
+  const auto rules = table.workspace().cascadeRules(table.schemaReadAt(), table.schema()->id);
   return rules && !rules->onDelete.empty();
 }
 
 bool Cascade::canReach(Table& table) {
-  const auto rules = table.workspace().cascadeRules(table.schemaMark(), table.schema()->id);
+  const auto rules = table.workspace().cascadeRules(table.schemaReadAt(), table.schema()->id);
   return table.isRelationshipClass() || (rules && rules->holdsParts);
 }
 
-Cascade::Cascade(Table& table, IdList ids) : workspace_(table.workspace()), mark_(table.schemaMark()) {
+Cascade::Cascade(Table& table, IdList ids) : workspace_(table.workspace()), mark_(table.schemaReadAt()) {
   if (!workspace_.isApplyingEdits()) findDependents(table.schema()->id, ids);
 }
 

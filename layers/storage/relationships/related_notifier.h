@@ -20,7 +20,7 @@ class RelatedNotifier {
 
   // The table's schema must be current.
   explicit RelatedNotifier(Table& table)
-      : table_(table), rules_(table.workspace().cascadeRules(table.schemaMark(), table.schema()->id)) {}
+      : table_(table), rules_(table.workspace().cascadeRules(table.schemaReadAt(), table.schema()->id)) {}
 
   // Whether any object can be notified. If not, the write needs no Change.
   bool hasTargets() const noexcept { return rules_ && !rules_->onChange.empty(); }

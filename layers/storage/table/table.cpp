@@ -3,21 +3,21 @@
 namespace vorn::storage {
 
 Table::Table(Workspace& workspace, Schema schema, Connection::SchemaMark mark)
-    : Implements(workspace), schema_(std::move(schema)), schemaMark_(mark) {
+    : Implements(workspace), schema_(std::move(schema)), schemaReadAt_(mark) {
   loadRelation();
 }
 Table::~Table() = default;
 
 const Table::Schema& Table::currentSchema() {
-  if (const auto mark = connection().schemaMark(); mark != schemaMark_) {
+  if (const auto mark = connection().schemaMark(); mark != schemaReadAt_) {
     refresh();
-    schemaMark_ = mark;
+    schemaReadAt_ = mark;
   }
   return schema_;
 }
 
 const Table::Schema& Table::latestSchema() {
-  if (const auto mark = connection().schemaMark(); mark != schemaMark_ && update()) schemaMark_ = mark;
+  if (const auto mark = connection().schemaMark(); mark != schemaReadAt_ && update()) schemaReadAt_ = mark;
   return schema_;
 }
 

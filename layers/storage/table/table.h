@@ -107,7 +107,7 @@ class Table final
 
   // The schema as it was last loaded. Copy the pointer to keep using it across a reload.
   const Schema& schema() const noexcept { return schema_; }
-  Connection::SchemaMark schemaMark() const noexcept { return schemaMark_; }
+  Connection::SchemaMark schemaReadAt() const noexcept { return schemaReadAt_; }
   // The schema as it is now, including changes by other processes. Throws TableNotFound.
   const Schema& currentSchema();
   // The same, but a dropped table keeps the schema that it had.
@@ -151,7 +151,7 @@ class Table final
   // is up to date as long as the pointers are equal.
   Schema schema_;
   // The connection's mark when currentSchema last verified schema_.
-  Connection::SchemaMark schemaMark_;
+  Connection::SchemaMark schemaReadAt_;
 };
 
 template <class Entry, class I, class Base>

@@ -109,7 +109,7 @@ HRESULT TableEditSession::findEdits(IQueryFilter* filter, Ref<ITable>& edits) no
 HRESULT TableEditSession::getWholeRow(int64_t oid, IRow** row) noexcept {
   Ref<ITable> edits;
   RETURN_IF_FAILED(findEdits(edits));
-  return edits ? edits->GetRow(oid, row) : TableRows::getWholeRow(oid, row);
+  return edits ? edits->GetRow(oid, row) : TableRows::getStoredWholeRow(oid, row);
 }
 
 HRESULT TableEditSession::GetRow(int64_t oid, IRow** row) noexcept {

@@ -10,7 +10,7 @@ namespace vorn::storage {
 // Returns a new UID object, or null for the zero id.
 Ref<IUID> uidOrNull(const Guid& id);
 
-// Implements the IClass part of ITable. TableSearches and TableRows derive from it and add the rest.
+// Implements the IClass part of ITable. TableCursors and TableRows derive from it and add the rest.
 class TableFields : public TableEntry<TableFields, ITable> {
  public:
   HRESULT FindField(BSTR name, int32_t* index) noexcept override;

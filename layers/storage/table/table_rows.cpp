@@ -33,7 +33,7 @@ Ref<IRow> TableRows::newRow() {
   return row;
 }
 
-std::vector<int64_t> TableRows::idsOf(const TableQuery& rows) {
+std::vector<int64_t> TableRows::storedIdsOf(const TableQuery& rows) {
   std::vector<int64_t> ids;
   Statement found = connection().prepare(rows.selectIds());
   rows.bind(found);
@@ -63,7 +63,7 @@ HRESULT TableRows::CreateRowBuffer(IRowBuffer** buffer) noexcept {
 }
 
 HRESULT TableRows::GetRow(int64_t oid, IRow** row) noexcept {
-  if (table().definedFields().empty() || schema()->key < 0) return getWholeRow(oid, row);
+  if (table().definedFields().empty() || schema()->key < 0) return getStoredWholeRow(oid, row);
   return produce<ITable>(row, [&] {
     return connection().withCurrentSchema([&] {
       TableQuery some(*table().currentSchema(), nullptr);
@@ -75,7 +75,7 @@ HRESULT TableRows::GetRow(int64_t oid, IRow** row) noexcept {
   });
 }
 
-HRESULT TableRows::getWholeRow(int64_t oid, IRow** row) noexcept {
+HRESULT TableRows::getStoredWholeRow(int64_t oid, IRow** row) noexcept {
   return produce<ITable>(row, [&] {
     if (schema()->key < 0) throw Failure(error::NoOidField, schema()->name);
     return connection().withCurrentSchema([&] {
@@ -104,14 +104,14 @@ std::vector<int64_t> TableRows::updateRows(IQueryFilter* filter, IRowBuffer& buf
   std::optional<Connection::Change> change;
   if (related.hasTargets()) change.emplace(connection());
   const bool notifies = related.hasTargets() || (schema()->key >= 0 && table().hasSinks<IObjectClassEvents>());
-  auto ids = notifies ? idsOf(rows) : std::vector<int64_t>();
+  auto ids = notifies ? storedIdsOf(rows) : std::vector<int64_t>();
   tools.values.read(buffer);
   connection().beforeWrite();
   tools.writer.updateAll(tools.values, rows);
   if (!related.hasTargets()) return ids;
   for (const int64_t id : ids) {
     Ref<IRow> changed;
-    if (const HRESULT read = getWholeRow(id, changed.out()); read != error::RowNotFound) check(read);
+    if (const HRESULT read = getStoredWholeRow(id, changed.out()); read != error::RowNotFound) check(read);
     if (changed) related.changed(*changed);
   }
   change->commit();
@@ -127,7 +127,7 @@ HRESULT TableRows::DeleteSearchedRows(IQueryFilter* filter) noexcept {
       writer.removeAll(rows);
       return change.commit();
     }
-    const std::vector<int64_t> ids = idsOf(rows);
+    const std::vector<int64_t> ids = storedIdsOf(rows);
     // A condition may match other rows when it is evaluated again, for example if it depends on the time.
     deleteRows(ids, change, [&] {
       rows.isWholeTable() && !writer.mayLeaveOutRows() ? writer.removeAll(rows) : writer.removeAll(ids);

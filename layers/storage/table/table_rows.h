@@ -5,13 +5,13 @@
 #include <memory>
 #include <vector>
 
-#include "storage/table/table_searches.h"
+#include "storage/table/table_cursors.h"
 
 namespace vorn::storage {
 
 class TableQuery;
 
-class TableRows : public TableEntry<TableRows, ITable, TableSearches> {
+class TableRows : public TableEntry<TableRows, ITable, TableCursors> {
  public:
   HRESULT CreateRow(IRow** row) noexcept override;
   HRESULT CreateRowBuffer(IRowBuffer** buffer) noexcept override;
@@ -20,7 +20,7 @@ class TableRows : public TableEntry<TableRows, ITable, TableSearches> {
   HRESULT DeleteSearchedRows(IQueryFilter* filter) noexcept override;
 
   // Like GetRow, but ignores the table's query definition.
-  HRESULT getWholeRow(int64_t oid, IRow** row) noexcept;
+  HRESULT getStoredWholeRow(int64_t oid, IRow** row) noexcept;
 
  protected:
   TableRows();
@@ -33,7 +33,7 @@ class TableRows : public TableEntry<TableRows, ITable, TableSearches> {
   struct ReadTools;
   ReadTools& readTools();
   Ref<IRow> newRow();
-  std::vector<int64_t> idsOf(const TableQuery& rows);
+  std::vector<int64_t> storedIdsOf(const TableQuery& rows);
   // Returns the rows for which listeners are to be notified.
   std::vector<int64_t> updateRows(IQueryFilter* filter, IRowBuffer& buffer);
 

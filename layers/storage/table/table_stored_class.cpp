@@ -46,7 +46,7 @@ HRESULT TableStoredClass::CreateStoredRow(IRow** row) noexcept {
 }
 
 HRESULT TableStoredClass::CountRows(IQueryFilter* filter, int64_t* count) noexcept {
-  return table().TableSearches::RowCount(filter, count);
+  return table().TableCursors::RowCount(filter, count);
 }
 HRESULT TableStoredClass::SearchRows(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept {
   const WholeRowReading allFields(this);

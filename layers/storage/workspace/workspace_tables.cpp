@@ -117,7 +117,7 @@ void WorkspaceTables::forget(Table& table) noexcept {
   if (known != closed_.end()) return;
   std::erase_if(closed_, [&](const ClosedTable& closed) { return closed.schema->id == schema->id; });
   if (closed_.size() == kMostClosed) closed_.erase(closed_.begin());
-  static_cast<void>(guard([&] { closed_.push_back({schema, table.schemaMark(), connection().clientWrites()}); }));
+  static_cast<void>(guard([&] { closed_.push_back({schema, table.schemaReadAt(), connection().clientWrites()}); }));
 }
 
 void WorkspaceTables::updateTables() noexcept {

@@ -1,4 +1,4 @@
-#include "storage/table/table_searches.h"
+#include "storage/table/table_cursors.h"
 
 #include <fmt/format.h>
 
@@ -27,8 +27,7 @@ const Guid& selectionClass(Table& table, const TableSchema& schema, vornSelectio
 
 }  // namespace
 
-HRESULT TableSearches::openSearch(IQueryFilter* filter, VARIANT_BOOL recycling, Edits edits,
-                                  ICursor** cursor) noexcept {
+HRESULT TableCursors::openSearch(IQueryFilter* filter, VARIANT_BOOL recycling, Edits edits, ICursor** cursor) noexcept {
   return produce<ITable>(cursor, [&] {
     return connection().withCurrentSchema([&] {
       TableQuery rows(*table().currentSchema(), filter);
@@ -39,7 +38,7 @@ HRESULT TableSearches::openSearch(IQueryFilter* filter, VARIANT_BOOL recycling, 
   });
 }
 
-HRESULT TableSearches::openInsert(VARIANT_BOOL buffered, InsertMode mode, ICursor** cursor) noexcept {
+HRESULT TableCursors::openInsert(VARIANT_BOOL buffered, InsertMode mode, ICursor** cursor) noexcept {
   return produce<ITable>(cursor, [&] {
     table().currentSchema();  // the cursor takes the schema and its mark from the table
     const InsertCursor::Options options{.buffering = buffered != VARIANT_FALSE,
@@ -49,23 +48,23 @@ HRESULT TableSearches::openInsert(VARIANT_BOOL buffered, InsertMode mode, ICurso
   });
 }
 
-HRESULT TableSearches::Search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept {
+HRESULT TableCursors::Search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept {
   return openSearch(filter, recycling, Edits::None, cursor);
 }
 
-HRESULT TableSearches::Update(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept {
+HRESULT TableCursors::Update(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept {
   const bool isEdited = table().workspace().hasEditSession();  // recycled rows cannot be stored then
   return openSearch(filter, flag(recycling && !isEdited), Edits::Notifying, cursor);
 }
 
-HRESULT TableSearches::Insert(VARIANT_BOOL buffered, ICursor** cursor) noexcept {
+HRESULT TableCursors::Insert(VARIANT_BOOL buffered, ICursor** cursor) noexcept {
   const Guid& rowClass = schema()->rowClass;
   if (schema()->key < 0 || rowClass == CLSID_Row || rowClass == CLSID_Object || rowClass == CLSID_Feature)
     return openInsert(buffered, InsertMode::Normal, cursor);
   return openObjectCursor(VARIANT_FALSE, nullptr, cursor);  // a host's own row class may have hooks
 }
 
-HRESULT TableSearches::openObjectCursor(VARIANT_BOOL forUpdate, IQueryFilter* filter, ICursor** cursor) noexcept {
+HRESULT TableCursors::openObjectCursor(VARIANT_BOOL forUpdate, IQueryFilter* filter, ICursor** cursor) noexcept {
   return produce<ITable>(cursor, [&] {
     Ref<IObjectCursorImpl> objects;
     check(create(CLSID_ObjectCursor, objects));
@@ -74,7 +73,7 @@ HRESULT TableSearches::openObjectCursor(VARIANT_BOOL forUpdate, IQueryFilter* fi
   });
 }
 
-HRESULT TableSearches::GetRows(VARIANT oids, VARIANT_BOOL recycling, ICursor** cursor) noexcept {
+HRESULT TableCursors::GetRows(VARIANT oids, VARIANT_BOOL recycling, ICursor** cursor) noexcept {
   return produce<ITable>(cursor, [&] {
     return connection().withCurrentSchema([&] {
       if (table().currentSchema()->key < 0) throw Failure(error::NoOidField, schema()->name);
@@ -85,7 +84,7 @@ HRESULT TableSearches::GetRows(VARIANT oids, VARIANT_BOOL recycling, ICursor** c
   });
 }
 
-HRESULT TableSearches::RowCount(IQueryFilter* filter, int64_t* count) noexcept {
+HRESULT TableCursors::RowCount(IQueryFilter* filter, int64_t* count) noexcept {
   return produce<ITable>(count, [&] {
     return connection().withCurrentSchema([&] {
       const TableQuery rows(*table().currentSchema(), filter);
@@ -96,8 +95,8 @@ HRESULT TableSearches::RowCount(IQueryFilter* filter, int64_t* count) noexcept {
   });
 }
 
-HRESULT TableSearches::Select(IQueryFilter* filter, vornSelectionType type, vornSelectionOption option,
-                              IWorkspace* container, ISelectionSet** selection) noexcept {
+HRESULT TableCursors::Select(IQueryFilter* filter, vornSelectionType type, vornSelectionOption option,
+                             IWorkspace* container, ISelectionSet** selection) noexcept {
   return produce<ITable>(selection, [&] {
     const Guid& selectionSet = connection().withCurrentSchema([&]() -> const Guid& {
       const Table::Schema schema = table().currentSchema();

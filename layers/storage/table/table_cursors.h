@@ -7,7 +7,7 @@ namespace vorn::storage {
 
 enum class Edits : uint8_t;
 
-class TableSearches : public TableFields {
+class TableCursors : public TableFields {
  public:
   HRESULT Search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept override;
   HRESULT Update(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept override;
