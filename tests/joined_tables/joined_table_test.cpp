@@ -192,7 +192,8 @@ TEST_P(JoinedTable, AppliesEveryPartOfAFilter) {
   const auto near = joinTrees({.isLeftOuter = true, .sourceFilter = lying(vornSpatialRelIntersects, square(0, 3.5))});
   for (size_t i = 0; i < std::size(cases); ++i) {
     SCOPED_TRACE(i);
-    const auto& [filter, found] = cases[i];
+    const auto& filter = cases[i].filter;
+    const auto& found = cases[i].found;
     EXPECT_EQ(oidsOf(search(joined, filter)), found);
     EXPECT_EQ(count(joined, filter), std::ssize(found));
     if (i + 1 == std::size(cases)) continue;  // the limit applies to the filtered rows
