@@ -23,7 +23,7 @@ static const char kParks[] = R"({"type": "FeatureCollection", "features": [
   {"type": "Feature", "properties": {"name": "Castle Park", "benches": 12}, "geometry": {"type": "Polygon",
    "coordinates": [[[9, 50], [9.4, 50], [9.4, 50.4], [9, 50.4], [9, 50]],
                    [[9.1, 50.1], [9.1, 50.2], [9.2, 50.2], [9.2, 50.1], [9.1, 50.1]]]}},
-  {"type": "Feature", "properties": {"name": "Riverside", "benches": null}, "geometry": {"type": "MultiPolygon",
+  {"type": "Feature", "properties": {"name": "Riverside"}, "geometry": {"type": "MultiPolygon",
    "coordinates": [[[[9.5, 50], [9.6, 50], [9.6, 50.1], [9.5, 50]]], [[[9.7, 50], [9.8, 50], [9.8, 50.1], [9.7, 50]]]]}}
 ]})";
 
@@ -73,11 +73,16 @@ static Ref<IJSONObject> objectIn(const Ref<IJSONObject>& parent, const char16_t*
   return value;
 }
 static Variant valueIn(const Ref<IJSONObject>& parent, std::u16string_view name) {
-  Variant value = Variant::null();
+  Variant value;
   VARIANT_BOOL found = VARIANT_FALSE;
   if (parent) check(parent->TryGetAsVariant(BString(name), value.out(), &found));
-  if (value.vt == VT_BOOL) value = value.boolVal ? 1 : 0;  // a number field would store true as -1
-  return value;
+  return found ? value : Variant::null();
+}
+// No field can hold an object or a list, and a number field would store true as -1.
+static Variant propertyIn(const Ref<IJSONObject>& properties, std::u16string_view name) {
+  const Variant value = valueIn(properties, name);
+  if (value.vt == VT_UNKNOWN) return Variant::null();
+  return value.vt == VT_BOOL ? Variant(value.boolVal ? 1 : 0) : value;
 }
 
 static std::vector<Variant> elementsOf(const Variant& array) {
@@ -150,8 +155,8 @@ struct Contents {
     for (int32_t i = 0; i < valueCount; ++i) {
       BString name;
       check(values->GetName(i, name.out()));
-      const Variant value = valueIn(values, name.view());
-      if (value.isNull() || value.vt == VT_UNKNOWN) continue;  // no field can hold an object or a list
+      const Variant value = propertyIn(values, name.view());
+      if (value.isNull()) continue;
       const auto type = value.vt == VT_BSTR ? vornFieldTypeString : vornFieldTypeDouble;
       const auto known = std::find_if(properties.begin(), properties.end(),
                                       [&](const auto& property) { return property.first == name.view(); });
@@ -169,7 +174,9 @@ static Ref<IFeatureClass> createClass(const Ref<IWorkspace>& workspace, const Co
   constexpr int32_t kWgs84 = 4326;  // GeoJSON always has longitudes and latitudes
   const auto fields = make<IFieldsEdit>(CLSID_Fields);
   check(fields->AddField(town::newField(u"OBJECTID", vornFieldTypeOID).get()));
-  check(fields->AddField(town::newShapeField(contents.shapeType, kWgs84).get()));
+  const auto shape = town::newShapeField(contents.shapeType, kWgs84);
+  check(shape->put_Name(BString(u"Geometry")));  // with "Shape", the library would compute a property Shape_Area itself
+  check(fields->AddField(shape.get()));
   for (const auto& [name, type] : contents.properties) {
     const auto field = town::newField(name.c_str(), type);
     check(field->put_Length(0));  // a string of any length
@@ -183,7 +190,7 @@ static Ref<IFeatureClass> createClass(const Ref<IWorkspace>& workspace, const Co
   check(checker->Validate(as<IFields>(fields).get(), errors.out(), accepted.out()));
   Ref<IFeatureClass> created;
   check(as<IWorkspaceOpen>(workspace)->CreateFeatureClass(BString(u"Features"), accepted.get(), nullptr, nullptr, 1,
-                                                          BString(u"Shape"), nullptr, created.out()));
+                                                          BString(u"Geometry"), nullptr, created.out()));
   return created;
 }
 
@@ -202,8 +209,7 @@ static Ref<IFeatureClass> import(const std::string& path, const Ref<IWorkspace>&
     const auto values = objectIn(feature, u"properties");
     int32_t field = kFirstProperty;
     for (const auto& property : contents.properties) {
-      Variant value = valueIn(values, property.first);
-      if (value.vt == VT_UNKNOWN) value = Variant::null();
+      const Variant value = propertyIn(values, property.first);
       check(buffer->put_Value(field++, &value));
     }
     check(cursor->InsertFeature(buffer.get(), nullptr));
@@ -272,6 +278,8 @@ static void writeShape(const Ref<IGeometry>& shape, const Ref<IJSONObject>& feat
   check(feature->PutObject(BString(u"geometry"), geometry.get()));
 }
 
+// Writes a class that `import` has made. For others, project the shapes (IQueryFilter::putref_OutputSpatialReference),
+// and choose the fields.
 static void write(const Ref<IFeatureClass>& features, const std::string& path) {
   std::ofstream file(path);
   file << R"({"type": "FeatureCollection", "features": [)";
@@ -319,6 +327,7 @@ int main(int argumentCount, char** arguments) {
   Contents original, copied;
   readFeatures(source, [&](const auto& feature) { original.add(feature); });
   readFeatures(copy, [&](const auto& feature) { copied.add(feature); });
-  host::expect(copied.count == original.count, "The copy should have as many features.");
+  host::expect(copied.count == original.count && copied.properties == original.properties,
+               "The copy should have the same features.");
   std::printf("Wrote %d features to %s\n", copied.count, copy.c_str());
 }

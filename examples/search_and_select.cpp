@@ -16,6 +16,7 @@ static Ref<ISelectionSet> select(const Ref<ITable>& table, const Ref<IQueryFilte
   return selection;
 }
 
+// A spatial filter needs both a geometry and a relation.
 static Ref<ISpatialFilter> within(const WKSEnvelope& window) {
   const auto filter = make<ISpatialFilter>(CLSID_SpatialFilter);
   const auto envelope = make<IEnvelope>(CLSID_Envelope);
@@ -33,11 +34,9 @@ struct Neighbour {
 // Returns the features of a point class that are nearest to a place. The window grows until it holds enough of them, so
 // that only these are read, however large the class is.
 static std::vector<Neighbour> nearest(const Ref<ITable>& points, WKSPoint place, size_t wanted) {
-  int64_t all = 0;
-  check(points->RowCount(nullptr, &all));
-  wanted = std::min(wanted, static_cast<size_t>(all));
+  constexpr double kFarthest = 1e8;  // in metres
   std::vector<Neighbour> found;
-  for (double radius = 10; found.size() < wanted; radius *= 2) {
+  for (double radius = 10; found.size() < wanted && radius < kFarthest; radius *= 2) {
     found.clear();
     const auto filter = within({place.X - radius, place.Y - radius, place.X + radius, place.Y + radius});
     Ref<ICursor> cursor;
@@ -54,7 +53,7 @@ static std::vector<Neighbour> nearest(const Ref<ITable>& points, WKSPoint place,
     }
   }
   std::sort(found.begin(), found.end(), [](const auto& a, const auto& b) { return a.distance < b.distance; });
-  found.resize(wanted);
+  found.resize(std::min(wanted, found.size()));
   return found;
 }
 
@@ -71,11 +70,8 @@ int main() {
     std::printf("%s of %s metres\n", textOf(valueOf(tree, u"Species")).c_str(),
                 textOf(valueOf(tree, u"Height")).c_str());
 
-  // By area. A spatial filter needs both a geometry and a relation.
-  const auto inTheWest = make<ISpatialFilter>(CLSID_SpatialFilter);
-  const auto west = town::shapeOf(CLSID_Polygon, {{0, 0}, {0, 100}, {50, 100}, {50, 0}});
-  check(inTheWest->putref_Geometry(west.get()));
-  check(inTheWest->put_SpatialRel(vornSpatialRelIntersects));
+  // By area.
+  const auto inTheWest = within({0, 0, 50, 100});
 
   // The nearest to a place.
   const auto neighbours = nearest(trees, {50, 40}, 2);

@@ -39,8 +39,8 @@ struct IGeometryResultOptionsImpl : IUnknown {
   virtual HRESULT get_HasExtraSetting(VARIANT_BOOL* isSet) noexcept = 0;
 };
 
-// Like IDocumentVersionSupport, but the substitute is a VT_UNKNOWN, or VT_EMPTY if there is none. SaveObject does not
-// consult it.
+// Like IDocumentVersionSupport, but the substitute is a VT_UNKNOWN. If there is none, the value may stay as it is, so
+// pass an empty one. SaveObject does not consult it.
 struct IDocumentVersionSupportGEN : IUnknown {
   static constexpr Guid iid{"BB75DA81-8DFE-4122-A9C2-86F07C539AD5"};
   virtual HRESULT IsSupportedAtVersion(int32_t documentVersion, VARIANT_BOOL* supported) noexcept = 0;

@@ -59,13 +59,20 @@ inline void check(HRESULT result) {
   if (failed(result)) throwCalleeFailure(result);
 }
 
-// The condition of a loop over a cursor or enumerator: true for an item, false at the end. Throws on a
+// The condition of a loop over an enumerator: true for an item, false at the end. Throws on a
 // failure, so that a failure is never mistaken for the end.
 //
-//   for (Ref<IRow> row; fetched(cursor->NextRow(row.out()));) ...
+//   for (Ref<IName> name; fetched(names->Next(name.out()));) ...
 [[nodiscard]] inline bool fetched(HRESULT result) {
   check(result);
   return result == S_OK;
+}
+// The same for a cursor. That of a back end may end with S_OK and no row.
+//
+//   for (Ref<IRow> row; fetchRow(*cursor, row);) ...
+template <class Cursor, class Row>
+[[nodiscard]] bool fetchRow(Cursor& cursor, Row& row) {
+  return fetched(cursor.NextRow(row.out())) && row;
 }
 
 // Whether a getter returned an optional value, which it may also refuse. Throws if memory ran out, so that a lack of

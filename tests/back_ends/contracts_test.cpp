@@ -4,7 +4,6 @@
 #include <vorn/data_statistics.h>
 #include <vorn/selections.h>
 #include <vorn/statistics.h>
-#include <vorn/table_sort.h>
 #include <vorn/validation.h>
 #include <vorn/write_counts.h>
 
@@ -247,20 +246,6 @@ TEST_F(BackEndTest, ANullRowEndsASearch) {
   Ref<IComputedStatistics> computed;
   EXPECT_EQ(statistics->ComputeStatistics(computed.out()), S_OK) << lastError();
   EXPECT_EQ(ask(*computed, &IComputedStatistics::get_Count), 2);
-
-  const auto sort = create<ITableSort>(CLSID_TableSort);
-  check(sort->putref_Table(lax.get()));
-  check(sort->put_Fields(BString(u"Height")));
-  EXPECT_EQ(sort->Sort(nullptr), S_OK) << lastError();
-  Ref<ICursor> sorted;
-  check(sort->get_Rows(sorted.out()));
-  EXPECT_EQ(oidOf(next(sorted)), 1);
-
-  const auto copy = newTrees(workspace_, u"Copy");
-  RowPump pump(*fieldsOf(lax), *copy, RowPump::Ids::New);
-  pump.pushAll(*search(lax));
-  pump.flush();
-  EXPECT_EQ(count(copy), 2);
 }
 
 // --- Copying -------------------------------------------------------------------------------------

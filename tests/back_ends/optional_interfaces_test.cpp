@@ -147,18 +147,6 @@ const Claim kClaims[] = {
        check(transactions->AbortTransaction());
        return ask(*all, &ISelectionSet::get_Count) == 1;
      }},
-    {"ITableWriteHistory",
-     "`IRow::Store` without new changes repeats the earlier ones of the row object, even if others have replaced them.",
-     ofTable<ITableWriteHistory>(),
-     [](Site& site) {
-       const auto row = getRow(site.trees, 1), other = getRow(site.trees, 1);
-       setValue(row, 3, 2);
-       check(row->Store());
-       setValue(other, 3, 5);
-       check(other->Store());
-       check(row->Store());
-       return valueOf(getRow(site.trees, 1), 3).lVal == 5;
-     }},
     {"IWorkspaceOpen", "The names of its tables cannot be opened.", ofWorkspace<IWorkspaceOpen>(),
      [](Site& site) {
        Ref<IUnknown> opened;

@@ -144,6 +144,7 @@ TEST_F(CatalogCacheTest, ItemsAreCachedAsTheyAreStored) {
   const Guid uuid = ask(*added, &ICatalogItem::get_UUID);
   ASSERT_TRUE(isCached(uuid));
   ASSERT_EQ(added->put_URL(BString(u"not stored")), S_OK);
+  EXPECT_EQ(ask(*item(uuid), &ICatalogItem::get_URL).view(), u"town/trees");
   EXPECT_TRUE(ask(*item(uuid), &ICatalogItem::get_Documentation));
 
   // An item that was read with a few columns lacks the others, but does not remove them.

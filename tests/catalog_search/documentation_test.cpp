@@ -59,6 +59,19 @@ TEST_F(CatalogSearch, AnUpdateStoresADocumentOnlyIfItWasEdited) {
   EXPECT_EQ(titleOf(ask(*item(trees), &ICatalogItem::get_Documentation)), "Ashes");
 }
 
+TEST_F(CatalogSearch, AnAddedItemDoesNotStoreItsDocumentAgain) {
+  const auto trees = newItem(kFeatureClassItemType, u"Trees");
+  ASSERT_EQ(trees->putref_Documentation(newDocument(u"Oaks").get()), S_OK);
+  Ref<ICatalogItem> added;
+  ASSERT_EQ(edit_->AddItem(trees.get(), {}, added.out()), S_OK) << lastError();
+  const auto metadata = query<ICatalogDatasetMetadata>(catalog_);
+  ASSERT_EQ(metadata->SetDocumentation(kFeatureClassItemType, BString(u"Trees"), newDocument(u"Elms").get()), S_OK)
+      << lastError();
+  ASSERT_EQ(added->put_URL(BString(u"town/trees")), S_OK);
+  ASSERT_EQ(edit_->UpdateItem(added.get()), S_OK) << lastError();
+  EXPECT_EQ(titleOf(ask(*item(ask(*added, &ICatalogItem::get_UUID)), &ICatalogItem::get_Documentation)), "Elms");
+}
+
 TEST_F(CatalogSearch, ContingentValuesBelongToTables) {
   const auto bytes = create<IByteBufferStream>(CLSID_MemoryStream);
   ASSERT_EQ(bytes->ImportFromMemory("abc", 3), S_OK);

@@ -121,6 +121,7 @@ class SharedRows {
     EXPECT_EQ(isOpen_ ? session_->StopEditOperation() : session_->StartEditOperation(), S_OK);
     isOpen_ = !isOpen_;
     if (!isOpen_) return;
+    undone_.assign(operations_.begin() + done_, operations_.end());
     operations_.resize(done_++);
     operations_.emplace_back();
   }
@@ -146,6 +147,7 @@ class SharedRows {
     if (!std::exchange(isOpen_, false)) return;
     exchange(operations_[--done_]);
     operations_.pop_back();
+    operations_.insert(operations_.end(), undone_.begin(), undone_.end());
   }
   void undoOrRedo() {
     if (isOpen_) startOrStop();
@@ -190,6 +192,7 @@ class SharedRows {
   std::map<int64_t, Values> stored_;
   std::map<int64_t, Edits> edits_;
   std::vector<Operation> operations_;
+  std::vector<Operation> undone_;  // those that were undone when the open operation started
   size_t done_ = 0;
   bool isOpen_ = false;
 };

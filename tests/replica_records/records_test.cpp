@@ -1,13 +1,8 @@
-#include <sys/stat.h>
-
-#include <vorn/table_naming.h>
 #include <vorn/versions.h>
 
-#include "core/workspace/system_tables.h"
 #include "framework/cloning/cloning.h"
 #include "replica_records/replicas.h"
 #include "storage/rows.h"
-#include "support/other_process.h"
 #include "support/slots.h"
 
 namespace vorn::stored {

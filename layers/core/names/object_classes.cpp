@@ -71,7 +71,7 @@ HRESULT FdaCoreUtil::GetObjectClassName(IWorkspace* workspace, int32_t id, BStri
     Ref<ICursor> cursor;
     check(classes->Search(filter.get(), VARIANT_TRUE, cursor.out()));
     Ref<IRow> row;
-    if (!fetched(cursor->NextRow(row.out()))) return S_FALSE;
+    if (!fetchRow(*cursor, row)) return S_FALSE;
     int32_t column = -1;
     check(classes->FindField(BString(c_fnObjectClassesName), &column));
     const Variant value = valueAt(*row, column);
@@ -95,7 +95,7 @@ std::vector<MerivalUtil::ObjectClassInfo> MerivalUtil::GetObjectClassesInfo(IWor
   const int32_t nameField = fieldIndexOf(*ask(*table, &ITable::get_Fields), c_fnObjectClassesName);
   Ref<ICursor> rows;
   check(table->Search(nullptr, VARIANT_TRUE, rows.out()));
-  for (Ref<IRow> row; fetched(rows->NextRow(row.out()));) {
+  for (Ref<IRow> row; fetchRow(*rows, row);) {
     const Variant id = valueAt(*row, idField), value = valueAt(*row, nameField);
     if (value.vt != VT_BSTR || view(value.bstrVal).starts_with(kSystemTablePrefix)) continue;
     const std::u16string name(view(value.bstrVal));
@@ -117,7 +117,7 @@ int32_t MerivalUtil::GetMaxObjectClassID(IWorkspace& workspace) {
   check(table->Search(newFilter(id, id + u" = (SELECT MAX(" + id + u") FROM " + name + u")").get(), VARIANT_TRUE,
                       rows.out()));
   Ref<IRow> row;
-  if (!fetched(rows->NextRow(row.out()))) return -1;
+  if (!fetchRow(*rows, row)) return -1;
   const Variant value = valueAt(*row, fieldIndexOf(*ask(*table, &ITable::get_Fields), id));
   return static_cast<int32_t>(wholeNumberOf(value).value_or(-1));
 }

@@ -295,20 +295,16 @@ struct JsonDocumented {
   };
 };
 
-// Implements IDocumentVersionSupport for a class that document versions from Oldest on can hold. Oldest is 1 for Field
-// and FieldSet, which refuse only version 0, and do not touch the out value where there is no substitute object.
+// Implements IDocumentVersionSupport for a class that document versions from Oldest on can hold.
 template <int32_t Oldest>
 struct SinceDocumentVersion {
   using Interface = IDocumentVersionSupport;
   template <class Self>
   struct Body : Face<Self, IDocumentVersionSupport> {
     HRESULT IsSupportedAtVersion(int32_t version, VARIANT_BOOL* supported) noexcept override {
-      return answer(supported, Oldest == 1 ? version != 0 : version >= Oldest);
+      return answer(supported, version >= Oldest);
     }
-    HRESULT ConvertToSupportedObject(int32_t, IUnknown** object) noexcept override {
-      if constexpr (Oldest == 1) return object ? S_OK : E_POINTER;
-      return clearOut(object);
-    }
+    HRESULT ConvertToSupportedObject(int32_t, IUnknown** object) noexcept override { return clearOut(object); }
   };
 };
 

@@ -107,7 +107,7 @@ Ref<ISet> KeySearch::rows() const {
   Ref<ISet> found;
   check(create(CLSID_Set, found));
   const Ref<ICursor> cursor = open();
-  for (Ref<IRow> row; fetched(cursor->NextRow(row.out())) && row;) check(found->Add(row.get()));
+  for (Ref<IRow> row; fetchRow(*cursor, row);) check(found->Add(row.get()));
   check(found->Reset());
   return found;
 }

@@ -132,8 +132,7 @@ std::vector<Variant> keysOfObjects(const KeyField& key, IFIDSet& ids) {
 
   std::vector<Variant> keys;
   const Ref<ICursor> rows = objects.open(newFilter(sqlName(key.name())).get(), VARIANT_TRUE);
-  for (Ref<IRow> row; fetched(rows->NextRow(row.out())) && row;)
-    check(row->get_Value(key.index(), keys.emplace_back().out()));
+  for (Ref<IRow> row; fetchRow(*rows, row);) check(row->get_Value(key.index(), keys.emplace_back().out()));
   return keys;
 }
 

@@ -38,7 +38,7 @@ RowPump::RowPump(const FieldMap& map, ICursor& insert, IRowBuffer& buffer, Ids i
 }
 
 void RowPump::pushAll(ICursor& rows) {
-  for (Ref<IRow> row; fetched(rows.NextRow(row.out())) && row;) push(*row);
+  for (Ref<IRow> row; fetchRow(rows, row);) push(*row);
 }
 
 int64_t RowPump::bufferedId() const {

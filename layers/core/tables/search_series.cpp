@@ -12,7 +12,7 @@ void SearchSeries::start() {
 Ref<IRow> SearchSeries::nextRow() {
   return unlessFailed(failure_, [&]() -> Ref<IRow> {
     while (current_) {
-      if (Ref<IRow> row; fetched(current_->NextRow(row.out())) && row) return row;
+      if (Ref<IRow> row; fetchRow(*current_, row)) return row;
       current_ = nullptr;  // ends this search before the next one begins
       current_ = source_();
     }

@@ -256,7 +256,7 @@ int64_t objectIdOf(IRow& row) { return ask(row, &IRow::get_OID); }
 
 Ids readIds(ICursor& cursor, vornSelectionOption option) {
   Ids ids;
-  for (Ref<IRow> row; fetched(cursor.NextRow(row.out())) && row;) {
+  for (Ref<IRow> row; fetchRow(cursor, row);) {
     ids.push_back(objectIdOf(*row));
     if (option == vornSelectionOptionFirst) break;
   }

@@ -367,9 +367,8 @@ void Publication::relate(const Subject& subject) {
       continue;
     }
     if (wanted->attributes) {
-      const auto changed = ask(*queryOrThrow<ICatalogRelationshipImpl>(relationship), &ICatalogRelationshipImpl::Clone);
-      check(changed->putref_Attributes(wanted->attributes.get()));
-      check(edit_->UpdateRelationship(changed.get()));
+      check(relationship->putref_Attributes(wanted->attributes.get()));
+      check(edit_->UpdateRelationship(relationship.get()));
     }
     missing.erase(wanted);
   }

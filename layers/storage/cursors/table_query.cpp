@@ -161,8 +161,8 @@ SqlClause TableQuery::clauseOf(std::u16string_view text) const {
 }
 
 // Replaces the names of fields by their SQL, because SQLite ignores the case of ASCII letters only. Other names may
-// still be columns of a query's tables. The plus sign removes the type of a column. The names of a table's rowid are
-// qualified, because SQLite recognizes them alone only if there is no other table.
+// still be columns of a query's tables. The names of a table's rowid are qualified, because SQLite recognizes them
+// alone only if there is no other table.
 std::string TableQuery::print(const TableSchema& table, const SqlClause& clause) const {
   return toUtf8(clause.print([&](size_t index) -> std::u16string {
     const std::u16string& name = clause.columns()[index];
@@ -170,8 +170,7 @@ std::string TableQuery::print(const TableSchema& table, const SqlClause& clause)
     if (field >= 0) {
       const FieldSchema& schema = table.fields[field];
       const std::string value = column(table, field);
-      return toUtf16(schema.holdsForeignDates() ? fmt::format("vorn_date({}, {})", value, int{schema.type})
-                                                : (schema.comparesAsNumber ? "+" : "") + value);
+      return toUtf16(schema.holdsForeignDates() ? fmt::format("vorn_date({}, {})", value, int{schema.type}) : value);
     }
     const auto isName = [&](std::u16string_view other) { return FoldCaseEqual()(name, other); };
     const bool isRowId = !result_ && std::ranges::any_of(std::array{u"rowid", u"oid", u"_rowid_"}, isName);

@@ -110,7 +110,7 @@ HRESULT QueryResult::get_CLSID(IUID** clsid) noexcept {
 HRESULT QueryResult::GetRow(int64_t oid, IRow** row) noexcept {
   return produce<ITable>(row, [&] {
     Ref<IRow> found;
-    if (!fetched(rowsById({oid}, false)->NextRow(found.out()))) throw Failure(error::RowNotFound, rowText(name_, oid));
+    if (!fetchRow(*rowsById({oid}, false), found)) throw Failure(error::RowNotFound, rowText(name_, oid));
     return found;
   });
 }

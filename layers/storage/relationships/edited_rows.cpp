@@ -27,7 +27,7 @@ std::vector<int64_t> EditedRows::holdersLeftBehind(const KeyReference& reference
   std::unordered_map<RelationKey, Variant, RelationKey::Hash> left;
   std::vector<RelationKey> kept;
   const Ref<ICursor> rows = withSameKeys.open(newFilter(key.idAndKeyColumns()).get(), VARIANT_TRUE);
-  for (Ref<IRow> row; fetched(rows->NextRow(row.out()));) {
+  for (Ref<IRow> row; fetchRow(*rows, row);) {
     const Variant value = key.valueIn(*row);
     const auto heldKey = held.keyOf(value);
     if (!heldKey) continue;
@@ -42,7 +42,7 @@ std::vector<int64_t> EditedRows::holdersLeftBehind(const KeyReference& reference
   for (const auto& [each, value] : left) holders.add(value);
   std::vector<int64_t> found;
   const Ref<ICursor> holding = holders.open(newFilter(held.idAndKeyColumns()).get(), VARIANT_TRUE);
-  for (Ref<IRow> row; fetched(holding->NextRow(row.out()));) found.push_back(requireObjectId(*row));
+  for (Ref<IRow> row; fetchRow(*holding, row);) found.push_back(requireObjectId(*row));
   return found;
 }
 

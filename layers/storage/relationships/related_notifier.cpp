@@ -37,7 +37,7 @@ class NotificationRound {
 
   // Returns the next row of the cursor that is to be notified, or null.
   Ref<IRelatedObjectEvents> nextTarget(ICursor& related, const NotifyRule& rule) const {
-    for (Ref<IRow> row; fetched(related.NextRow(row.out()));) {
+    for (Ref<IRow> row; fetchRow(related, row);) {
       auto target = query<IRelatedObjectEvents>(row);
       if (target && !written_.contains({connection_, rule.notifiedClass, requireObjectId(*row)})) return target;
     }

@@ -106,7 +106,7 @@ KeySearch Relation::related(vornRelRole role, std::span<const Variant> keys) {
   KeySearch search(endKey(oppositeOf(role)));
   const KeyField far = linkKey(oppositeOf(role));
   const auto links = searchOfKeys(linkKey(role), keys).open(newFilter(sqlName(far.name())).get(), VARIANT_TRUE);
-  for (Ref<IRow> link; fetched(links->NextRow(link.out()));) search.add(*link, far.index());
+  for (Ref<IRow> link; fetchRow(*links, link);) search.add(*link, far.index());
   return search;
 }
 

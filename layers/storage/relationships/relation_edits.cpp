@@ -80,7 +80,7 @@ std::optional<RelationKey> keyBetween(Relation& relation, IObject& origin, IObje
 
 std::vector<Ref<IRow>> remainingRows(ICursor& cursor) {
   std::vector<Ref<IRow>> rows;
-  for (Ref<IRow> row; fetched(cursor.NextRow(row.out()));) rows.push_back(std::move(row));
+  for (Ref<IRow> row; fetchRow(cursor, row);) rows.push_back(std::move(row));
   return rows;
 }
 
@@ -142,8 +142,7 @@ Ref<IRelationship> findRelationship(Relation& relation, IObject& origin, IObject
   if (!relation.table())
     return keyBetween(relation, origin, destination) ? directRelationship(relation, origin, destination) : nullptr;
   Ref<IRow> link;
-  return fetched(relation.linksBetween(origin, destination)->NextRow(link.out())) ? queryOrThrow<IRelationship>(link)
-                                                                                  : nullptr;
+  return fetchRow(*relation.linksBetween(origin, destination), link) ? queryOrThrow<IRelationship>(link) : nullptr;
 }
 
 bool deleteRelationship(Relation& relation, IObject& origin, IObject& destination) {

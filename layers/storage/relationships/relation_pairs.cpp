@@ -59,7 +59,7 @@ struct FoundRow {
 GroupsByKey<FoundRow> rowsByKey(const KeyField& key, ICursor& cursor) {
   GroupsByKey<FoundRow> rows;
   size_t position = 0;
-  for (Ref<IRow> row; fetched(cursor.NextRow(row.out()));)
+  for (Ref<IRow> row; fetchRow(cursor, row);)
     if (const auto value = key.keyOf(*row, key.index())) rows.add(*value, {position++, std::move(row)});
   return rows;
 }
@@ -87,7 +87,7 @@ void addLinkedPairs(Relation& relation, const EndRows& sources, IQueryFilter* fi
   GroupsByKey<RelationKey> targetKeys;  // by the key of the source
   const auto keyFields = newFilter(sqlName(near.name()) + u',' + sqlName(far.name()));
   const Ref<ICursor> linkRows = links.open(keyFields.get(), VARIANT_TRUE);
-  for (Ref<IRow> link; fetched(linkRows->NextRow(link.out()));) {
+  for (Ref<IRow> link; fetchRow(*linkRows, link);) {
     const auto sourceKey = near.keyOf(*link, near.index()), targetKey = target.keyOf(*link, far.index());
     if (!sourceKey || !targetKey) continue;
     targets.add(targetKey);

@@ -162,7 +162,9 @@ int64_t RowWriter::insert(const RowValues& values, int64_t id, std::u16string_vi
       addToSqlList(columns, table_->fields[i].sqlName);
       addToSqlList(parameters, fmt::format("?{}", i + 1));
     }
-    insert_ = connection_.prepare(fmt::format("INSERT INTO {} ({}) VALUES ({})", table_->sqlName, columns, parameters));
+    const std::string values =
+        columns.empty() ? "DEFAULT VALUES" : fmt::format("({}) VALUES ({})", columns, parameters);
+    insert_ = connection_.prepare(fmt::format("INSERT INTO {} {}", table_->sqlName, values));
   }
   for (int i = 0; i < count; ++i) {
     if (isLeftToSql(i)) continue;

@@ -103,17 +103,18 @@ vornFieldType foreignType(vornFieldType type) {
       return vornFieldTypeBigInteger;
     case vornFieldTypeSingle:
       return vornFieldTypeDouble;
+    case vornFieldTypeDateOnly:  // other programs store a time in it, too
     case vornFieldTypeTimestampOffset:
       return vornFieldTypeDate;
+    case vornFieldTypeGUID:  // searches distinguish the case of its letters
+      return vornFieldTypeString;
     case vornFieldTypeBigInteger:
     case vornFieldTypeDouble:
     case vornFieldTypeString:
     case vornFieldTypeDate:
-    case vornFieldTypeDateOnly:
     case vornFieldTypeTimeOnly:
     case vornFieldTypeOID:
     case vornFieldTypeGlobalID:
-    case vornFieldTypeGUID:
     case vornFieldTypeGeometry:
     case vornFieldTypeBlob:
     case vornFieldTypeRaster:
@@ -303,20 +304,6 @@ std::vector<FieldSchema> describeColumns(Connection& connection, std::u16string_
   return fields;
 }
 
-// Finds the dates that another program has declared without the word TEXT.
-void findNumericDates(Connection& connection, TableSchema& table) {
-  const auto isText = [](const FieldSchema& field) {
-    return isDateType(field.type) || field.type == vornFieldTypeTimestampOffset;
-  };
-  if (std::ranges::none_of(table.fields, isText)) return;
-  Statement columns = connection.prepare(
-      "SELECT name FROM pragma_table_info(?) "
-      "WHERE upper(substr(type, 1, instr(type || '(', '(') - 1)) IN ('DATETIME', 'DATE', 'TIME', 'TIMESTAMP')",
-      table.name);
-  while (columns.step())
-    if (const int field = table.find(columns.text(0)); field >= 0) table.fields[field].comparesAsNumber = true;
-}
-
 constexpr StoredMember<TableSchema> kClassMembers[] = {
     // of vorn_ObjectClasses
     storedMember<&TableSchema::name>("Name"),          storedMember<&TableSchema::alias>("AliasName"),
@@ -470,7 +457,6 @@ TableSchema loadTable(Connection& connection, std::u16string_view name) {
     table.rowClass = hasShapes ? CLSID_Feature : CLSID_Row;
     if (hasShapes) assumeShapes(table, vornGeometryAny, nullptr);
   }
-  findNumericDates(connection, table);
   table.locateFields();
   return table;
 }

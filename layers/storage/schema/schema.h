@@ -29,10 +29,9 @@ struct FieldSchema {
   bool required = false;
   bool editable = true;
   bool domainFixed = false;
-  bool comparesAsNumber = false;  // a date whose column has a numeric type, so that SQLite compares it like a number
-  bool isComputed = false;        // SQLite computes the values, and accepts none
-  bool hasSqlDefault = false;     // SQLite has a value for new rows that have none
-  bool holdsObjectIds = false;    // an integer field of a query or view, which may show larger ObjectIDs
+  bool isComputed = false;      // SQLite computes the values, and accepts none
+  bool hasSqlDefault = false;   // SQLite has a value for new rows that have none
+  bool holdsObjectIds = false;  // an integer field of a query or view, which may show larger ObjectIDs
   // The declared type of a string field's column if SQLite stores the string "05" in it as the number 5, otherwise
   // empty.
   std::u16string numericColumnType;

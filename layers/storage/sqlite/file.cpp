@@ -245,7 +245,9 @@ void upgradeFormat(const Database& database, const std::string& path) {
   };
   if (format() == kFormatVersion) return;
   run("BEGIN IMMEDIATE");
-  for (const char* step : std::span(kUpgradeSteps).subspan(format() - kFirstFormat)) run(step);
+  const int current = format();
+  requireKnownFormat(current, path);
+  for (const char* step : std::span(kUpgradeSteps).subspan(current - kFirstFormat)) run(step);
   run(fmt::format("PRAGMA user_version = {}; COMMIT", kFormatVersion));
 }
 

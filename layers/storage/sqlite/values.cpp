@@ -257,6 +257,8 @@ bool ValueReader::read(sqlite3_value* value, VARIANT& slot) const {
     case vornFieldTypeDouble:
       return readReal<double>(value, slot, VT_R8);
     case vornFieldTypeString:
+      if (sqlite3_value_type(value) == SQLITE_BLOB) [[unlikely]]
+        return false;
       readText(value, slot);
       return true;
     case vornFieldTypeDate:
@@ -291,6 +293,7 @@ bool ValueReader::readOtherType(sqlite3_value* value, VARIANT& slot) const {
       return true;
     case vornFieldTypeGUID:
     case vornFieldTypeGlobalID:
+      if (sqlite3_value_type(value) == SQLITE_BLOB) return false;
       readText(value, slot);
       // Another program may have stored it in lower case, which is the same value in every search.
       if (FdaCoreUtil::ValidateGuidFormat(view(slot.bstrVal))) GDBReplicationUtil::makeGuidUpperCase(slot.bstrVal);

@@ -141,7 +141,7 @@ std::vector<int64_t> TableEditSession::idsOf(IQueryFilter* filter) {
   std::vector<int64_t> ids;
   Ref<ICursor> found;
   check(Search(filter, VARIANT_TRUE, found.out()));
-  for (Ref<IRow> row; fetched(found->NextRow(row.out()));) ids.push_back(requireObjectId(*row));
+  for (Ref<IRow> row; fetchRow(*found, row);) ids.push_back(requireObjectId(*row));
   return ids;
 }
 
@@ -201,7 +201,7 @@ HRESULT TableEditSession::UpdateSearchedRows(IQueryFilter* filter, IRowBuffer* b
     Ref<ICursor> found;
     check(create(CLSID_Set, rows));
     check(Search(filter, VARIANT_FALSE, found.out()));
-    for (Ref<IRow> row; fetched(found->NextRow(row.out()));) {
+    for (Ref<IRow> row; fetchRow(*found, row);) {
       for (int i = 0; i < std::ssize(schema()->fields); ++i) {
         const RowValueSlot* value = values[i];
         if (value && value->changed && i != schema()->key && i != schema()->globalId && !schema()->isMeasure(i))

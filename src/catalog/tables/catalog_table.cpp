@@ -75,7 +75,7 @@ void CatalogTableBase::read(IWorkspace& workspace, std::u16string_view where, st
   const auto filter = newFilter(fields.empty() ? form_->fields : fields, where);
   check(queryOrThrow<IQueryFilterDefinition>(filter)->put_PostfixClause(BString(u"ORDER BY ObjectID")));
   const auto rows = search(*open(workspace), *filter);
-  for (Ref<IRow> row; fetched(rows->NextRow(row.out()));) use(*row);
+  for (Ref<IRow> row; fetchRow(*rows, row);) use(*row);
 }
 
 void CatalogTableBase::read(IWorkspace& workspace, IQueryFilter* filter, const std::function<void(IRow&)>& use) const {
@@ -83,7 +83,7 @@ void CatalogTableBase::read(IWorkspace& workspace, IQueryFilter* filter, const s
   const BString fields = ask(*own, &IQueryFilter::get_SubFields);
   if (fields.empty() || fields.view() == u"*") check(own->put_SubFields(BString(form_->fields)));
   const auto rows = search(*open(workspace), *own);
-  for (Ref<IRow> row; fetched(rows->NextRow(row.out()));) use(*row);
+  for (Ref<IRow> row; fetchRow(*rows, row);) use(*row);
 }
 
 Ref<IUnknown> CatalogTableBase::valueOf(IWorkspace& workspace, IRow& row) const {
@@ -94,7 +94,7 @@ Ref<IUnknown> CatalogTableBase::valueOf(IWorkspace& workspace, IRow& row) const 
 Ref<IUnknown> CatalogTableBase::firstValue(IWorkspace& workspace, std::u16string_view where) const {
   const auto rows = search(*open(workspace), *newFilter(form_->fields, where));
   Ref<IRow> row;
-  return fetched(rows->NextRow(row.out())) ? valueOf(workspace, *row) : nullptr;
+  return fetchRow(*rows, row) ? valueOf(workspace, *row) : nullptr;
 }
 
 // --- Writing ---------------------------------------------------------------------------------------
@@ -161,7 +161,7 @@ bool CatalogTableBase::update(IWorkspace& workspace, const Guid& uuid, IUnknown&
   Ref<ICursor> rows;
   Ref<IRow> row;
   check(table->Update(newFilterForChange(fields, equals(c_fnCatalogItemsUUID, uuid)).get(), VARIANT_TRUE, rows.out()));
-  if (!fetched(rows->NextRow(row.out()))) return false;
+  if (!fetchRow(*rows, row)) return false;
   for (const auto& [column, written] : change.values) {
     const int32_t field = positions_[column];
     if (column == form_->fixedColumn)

@@ -42,7 +42,7 @@ class CatalogTableBase {
 
   // Sets the ids in the value. Throws E_INVALIDARG if there is a row with the given UUID.
   StoredIds insert(IWorkspace& workspace, IUnknown& value, StoredIds ids = {}) const;
-  // Writes only what the value knows. Returns false if there is no such row.
+  // Of an item, writes only what was set (see ICatalogItemColumns). Returns false if there is no such row.
   bool update(IWorkspace& workspace, const Guid& uuid, IUnknown& value) const;
   void remove(IWorkspace& workspace, std::u16string_view where) const;
   void truncate(IWorkspace& workspace) const;

@@ -100,8 +100,7 @@ Ref<IUnknown> readItem(const StoredRow& row) {
   if (Variant definition = reader.bytes(DefinitionColumn); definition.vt != VT_EMPTY)
     item.definition = std::make_shared<const Variant>(std::move(definition));
   item.itemInfo = reader.bytes(ItemInfoColumn);
-  if (const Variant shape = reader.value(ShapeColumn); shape.vt == VT_UNKNOWN)
-    item.shape = query<IGeometry>(shape.punkVal);
+  item.shape = objectIn<IGeometry>(reader.value(ShapeColumn));
   item.isVisible = reader.number(PropertiesColumn, 0) & 1;
   item.known = reader.known();
   item.workspace = row.origin().workspace;

@@ -19,6 +19,8 @@ class CatalogItem final
   HRESULT get_UUID(Guid* uuid) noexcept override { return answer(uuid, values_.uuid); }
   HRESULT put_UUID(const Guid& uuid) noexcept override {
     changed_ = 0;  // the row with this UUID has the item's values
+    if (Variant stored; documentation_ && succeeded(get_DocumentationValue(&stored)))
+      values_.documentation = std::move(stored);
     return store(values_.uuid, uuid);
   }
   HRESULT get_ObjectID(int32_t* id) noexcept override { return answer(id, values_.objectId); }

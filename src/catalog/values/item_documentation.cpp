@@ -7,6 +7,7 @@
 #include "core/catalog/catalog_tables.h"
 #include "core/schema/field_lookup.h"
 #include "platform/or_throw.h"
+#include "platform/values/variant.h"
 
 namespace vorn::catalog {
 
@@ -22,8 +23,7 @@ LateColumns lateColumnsOf(IName& workspace, std::u16string_view catalog, const G
     };
     late.documentation = valueOf(c_fnCatalogItemsDocumentation);
     late.itemInfo = valueOf(c_fnCatalogItemsItemInfo);
-    if (const Variant shape = valueOf(c_fnCatalogItemsShape); shape.vt == VT_UNKNOWN)
-      late.shape = query<IGeometry>(shape.punkVal);
+    late.shape = objectIn<IGeometry>(valueOf(c_fnCatalogItemsShape));
   });
   return late;
 }

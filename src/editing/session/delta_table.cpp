@@ -25,8 +25,9 @@ constexpr int64_t kMostSearched = 1000;
 // The resource under which delta tables are locked, by the class ids of their edited tables.
 constexpr Guid kEditsResource{"617A2FF9-5AA4-42DA-A747-D9325FE73017"};
 
-void lockSchema(ITable& table, vornSchemaLock kind) {
-  if (const auto lock = query<ISchemaLock>(&table)) check(lock->ChangeSchemaLock(kind));
+// While the table's schema is locked, nobody else can change or drop it.
+void lockSchema(ITable& table) {
+  if (const auto lock = query<ISchemaLock>(&table)) check(lock->ChangeSchemaLock(vornExclusiveSchemaLock));
 }
 
 IWorkspace* companionOf(IWorkspace* workspace) {
@@ -133,7 +134,7 @@ bool DeltaTable::open() {
     throw Failure(error::FieldError, u"The fields of " + edited_.name.str() + u" have changed since the edits in " +
                                          name_.str() + u" were made.");
   }
-  if (isLocked_) claim(*found);
+  if (isLocked_) lockSchema(*found);
   table_ = found;
   rows_ = rows;
   writing_ = queryOrThrow<IClassRowWrite>(found);
@@ -175,7 +176,7 @@ bool DeltaTable::drop() {
   const Ref<ITable> table = openTable();
   if (!isDeltaTable(*table)) return false;
   AtomicChange change(workspace_);
-  lockSchema(*table, vornExclusiveSchemaLock);
+  lockSchema(*table);
   check(table->DeleteSearchedRows(nullptr));  // a delta table with records cannot be deleted
   check(queryOrThrow<IDataset>(table)->Delete());
   change.commit();
@@ -210,10 +211,7 @@ bool DeltaTable::tryToLock() {
     if (locked == error::LockRefused) return false;
     check(locked);
   }
-  if (table_) {
-    claim(*table_);
-    fields_ = ask(*table_, &ITable::get_Fields);
-  }
+  if (table_) lockSchema(*table_);
   lock_ = lock;
   return isLocked_ = true;
 }
@@ -228,9 +226,6 @@ void DeltaTable::takeLockOf(DeltaTable& other) noexcept {
   isLocked_ = std::exchange(other.isLocked_, false);
   lock_ = std::exchange(other.lock_, nullptr);
 }
-
-// Prepares the table for changes. While its schema is locked, nobody else can change or drop it.
-void DeltaTable::claim(ITable& table) const { lockSchema(table, vornExclusiveSchemaLock); }
 
 // --- Searching -----------------------------------------------------------------------------------
 
@@ -287,7 +282,7 @@ IdSet DeltaTable::findIds(std::u16string_view condition, IFIDSet* among) const {
   const bool readsAll = among && ask(*among, &IFIDSet::Count) > kMostSearched;
   const std::u16string field = sqlName(ask(*table_, &ITable::get_OIDFieldName).view());
   const auto cursor = search(newFilter(field, condition, readsAll ? nullptr : among).get());
-  for (Ref<IRow> row; fetched(cursor->NextRow(row.out())) && row;) {
+  for (Ref<IRow> row; fetchRow(*cursor, row);) {
     const int64_t id = ask(*row, &IRow::get_OID);
     VARIANT_BOOL isAmong = VARIANT_TRUE;
     if (readsAll) check(among->Find(id, &isAmong));

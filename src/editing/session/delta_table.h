@@ -118,7 +118,6 @@ class DeltaTable {
 
  private:
   void requireOpen() const;
-  void claim(ITable& table) const;
   bool exists() const;
   Ref<ITable> openTable() const;
   bool isStillOpen() const;

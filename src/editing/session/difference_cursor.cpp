@@ -42,7 +42,7 @@ void EditSessionDifferenceCursor::fetchBatch() {
   const auto filter = newFilter(u"*", hasId);
   std::map<int64_t, Difference> found;
   const auto collect = [&](ICursor& rows, Ref<IRow> Difference::*side) {
-    for (Ref<IRow> row; fetched(rows.NextRow(row.out())) && row;) found[ask(*row, &IRow::get_OID)].*side = row;
+    for (Ref<IRow> row; fetchRow(rows, row);) found[ask(*row, &IRow::get_OID)].*side = row;
   };
   Ref<ICursor> rows;
   if (kind_ != vornDifferenceDelete) {

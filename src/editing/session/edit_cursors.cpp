@@ -67,7 +67,7 @@ EditSearchCursor::EditSearchCursor(SharedEdits edits, IQueryFilter* filter, bool
 }
 
 Ref<IRow> EditSearchCursor::nextStored() {
-  for (Ref<IRow> row; fetched(stored_->NextRow(row.out())) && row;) {
+  for (Ref<IRow> row; fetchRow(*stored_, row);) {
     const bool mayHaveRecord = edits_->version() != openedAt_ && edits_->endings() == endings_;
     if (!search_.distinctFields.empty() || !(mayHaveRecord || search_.skipped.count())) return row;
     const int64_t id = ask(*row, &IRow::get_OID);
@@ -85,7 +85,7 @@ Ref<ICursor> EditSearchCursor::openRecorded() const {
 }
 
 Ref<IRow> EditSearchCursor::nextRecorded() {
-  for (Ref<IRow> row; edits_->endings() == endings_ && fetched(recorded_->NextRow(row.out())) && row;)
+  for (Ref<IRow> row; edits_->endings() == endings_ && fetchRow(*recorded_, row);)
     // A row that was edited or inserted since the cursor was opened was returned already, or is not part of the search.
     if (search_.recorded.remove(ask(*row, &IRow::get_OID)) && !edits_->delta().isDeleted(*row)) return rowOf(*row);
   return nullptr;
@@ -211,7 +211,7 @@ Ref<IRow> EditUpdateCursor::nextRow() {
   requireValid();
   current_ = nullptr;
   while (records_) {
-    if (fetched(records_->NextRow(record_.out())) && record_) {
+    if (fetchRow(*records_, record_)) {
       if (!returned_.add(ask(*record_, &IRow::get_OID))) continue;
       readAt_ = edits_->version();
       return current_ = rows_.copy(edits_->delta().recordOf(*record_).values);

@@ -119,7 +119,7 @@ void PendingEdits::takeOverEarlierEdits() noexcept {
 
 Ref<IRow> PendingEdits::findStored(int64_t id) const {
   Ref<IRow> row;
-  static_cast<void>(fetched(table_.search(filterForRow(id).get())->NextRow(row.out())));
+  static_cast<void>(fetchRow(*table_.search(filterForRow(id).get()), row));
   return row;
 }
 
@@ -149,7 +149,7 @@ void PendingEdits::copyStoredRows(IQueryFilter* filter, const IdSet& except, ICu
   const auto stored = table_.search(filter);
   for (bool hasMore = true; hasMore;) {
     ids.clear();
-    for (Ref<IRow> row; ids.size() < kBatch && (hasMore = fetched(stored->NextRow(row.out())) && row);) {
+    for (Ref<IRow> row; ids.size() < kBatch && (hasMore = fetchRow(*stored, row));) {
       const int64_t id = ask(*row, &IRow::get_OID);
       if (except.contains(id)) continue;
       if (ids.size() == batch.size()) batch.emplace_back(table_.fieldCount);
@@ -175,7 +175,7 @@ void PendingEdits::visitPairs(const IdSet& ids, const Visit& visit) {
     indexes.clear();
     changed.clear();
     const auto recordCursor = delta_.search(newFilter(u"*", {}, set.get()).get());
-    for (Ref<IRow> row; fetched(recordCursor->NextRow(row.out())) && row;) {
+    for (Ref<IRow> row; fetchRow(*recordCursor, row);) {
       const size_t index = indexes.size();
       indexes.emplace(ask(*row, &IRow::get_OID), index);
       if (index == records.size()) records.emplace_back(table_.fieldCount);
@@ -185,7 +185,7 @@ void PendingEdits::visitPairs(const IdSet& ids, const Visit& visit) {
     }
     const auto storedCursor = table_.update(newFilterForChange(u"*", {}, set.get()).get());
     RecycledSlotAccess slots;
-    for (Ref<IRow> row; fetched(storedCursor->NextRow(row.out())) && row;) {
+    for (Ref<IRow> row; fetchRow(*storedCursor, row);) {
       const int64_t id = ask(*row, &IRow::get_OID);
       const auto index = indexes.find(id);
       if (index == indexes.end()) continue;
@@ -442,7 +442,7 @@ void PendingEdits::continueFrom(PendingEdits& earlier) {
 void PendingEdits::deleteStoredRows(const IdSet& ids) {
   if (!ids.count()) return;
   const auto rows = table_.update(newFilterForChange(table_.oidName.view(), {}, fidSetOf(ids).get()).get());
-  for (Ref<IRow> row; fetched(rows->NextRow(row.out())) && row;) check(rows->DeleteRow());
+  for (Ref<IRow> row; fetchRow(*rows, row);) check(rows->DeleteRow());
 }
 
 void PendingEdits::save() {

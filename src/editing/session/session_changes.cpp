@@ -41,7 +41,7 @@ void findOperationChanges(PendingEdits& edits, ChangedIds& found) {
   IdSet edited, candidates;
   for (const auto& image : *operation) edited.add(image.first);
   const auto records = edits.delta().search(newFilter(u"*", {}, fidSetOf(edited).get()).get());
-  for (Ref<IRow> row; fetched(records->NextRow(row.out())) && row;) {
+  for (Ref<IRow> row; fetchRow(*records, row);) {
     const DeltaRecord record = edits.delta().recordOf(*row);
     IdSet& kind = record.isNew ? found.inserts.ids : record.isDeleted ? found.deletes.ids : candidates;
     if (!record.isNew || !record.isDeleted) kind.add(ask(*row, &IRow::get_OID));

@@ -191,7 +191,7 @@ HRESULT SessionEditing::ExcludeReplicaChangeIDs(IFIDSet* ids) noexcept {
     check(changes->FindField(BString(c_fnReplicaChangesOID), &field));
     const std::u16string unsent = c_fnReplicaChangesState + std::u16string(u" = 0");
     check(changes->Search(newFilter(c_fnReplicaChangesOID, unsent).get(), VARIANT_FALSE, cursor.out()));
-    for (Ref<IRow> row; fetched(cursor->NextRow(row.out())) && row;)
+    for (Ref<IRow> row; fetchRow(*cursor, row);)
       if (const auto number = wholeNumberOf(valueAt(*row, field))) check(ids->Delete(*number));
   });
 }

@@ -20,7 +20,7 @@ int64_t countRows(const SharedEdits& shared, IQueryFilter* filter) {
   if (search.joinsDistinctRows()) {
     const auto cursor = make<EditSearchCursor, ICursor>(shared, filter, true, vornEditSearchAll);
     int64_t count = 0;
-    for (Ref<IRow> row; fetched(cursor->NextRow(row.out())) && row;) ++count;
+    for (Ref<IRow> row; fetchRow(*cursor, row);) ++count;
     return count;
   }
   int64_t count = search.stored ? countStoredRows(edits.table(), *search.stored) : 0;

@@ -38,7 +38,7 @@ CopiedRows::CopiedRows(KeyField key, IQueryFilter& filter, std::vector<int32_t> 
   Ref<ICursor> rows;
   check(table().Search(&filter, VARIANT_TRUE, rows.out()));
   Variant value;
-  for (Ref<IRow> row; areComplete() && fetched(rows->NextRow(row.out())) && row;) {
+  for (Ref<IRow> row; areComplete() && fetchRow(*rows, row);) {
     check(row->get_Value(key_.index(), value.out()));
     auto own = key_.usableKeyOf(value);
     if (!own) continue;

@@ -26,7 +26,7 @@ class CopiedRows {
   CopiedRows(KeyField key, IQueryFilter& filter, std::vector<int32_t> fields, bool keepsAll);
   // False if reading stopped because the rows would take more than 256 MB. Then this object is of no use.
   bool areComplete() const noexcept { return size_ <= kMostBytes; }
-  // Whether that can be avoided for this number of rows with different keys.
+  // False if this many rows with different keys exceed that limit whatever they contain.
   static bool mayFit(int64_t rows, size_t fields) noexcept { return rows * bytesFor(fields) <= kMostBytes; }
   int64_t keyCount() const noexcept { return std::ssize(byKey_); }
 

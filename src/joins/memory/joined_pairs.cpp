@@ -21,9 +21,7 @@ namespace {
 class SourceOnlyPairs final : public JoinedPairs {
  public:
   explicit SourceOnlyPairs(Ref<ICursor> sources) : sources_(std::move(sources)) {}
-  JoinedPair next() override {
-    return {fetched(sources_->NextRow(source_.out())) && source_ ? source_.get() : nullptr};
-  }
+  JoinedPair next() override { return {fetchRow(*sources_, source_) ? source_.get() : nullptr}; }
 
  private:
   const Ref<ICursor> sources_;
@@ -36,7 +34,7 @@ class MappedPairs final : public JoinedPairs {
       : join_(join), isLeftOuter_(isLeftOuter), sources_(std::move(sources)), destinations_(join, recycling) {}
 
   JoinedPair next() override {
-    while (fetched(sources_->NextRow(source_.out())) && source_) {
+    while (fetchRow(*sources_, source_)) {
       destination_ = destinations_.find(ask(*source_, &IRow::get_OID));
       requireCurrentFields(join_);
       if (destination_ || isLeftOuter_) return {source_.get(), destination_.get()};
@@ -81,7 +79,7 @@ class KeyedPairs final : public JoinedPairs {
 
   JoinedPair next() override {
     while (next_ == CopiedRows::kNone) {
-      if (!fetched(sources_->NextRow(source_.out())) || !source_) return {};
+      if (!fetchRow(*sources_, source_)) return {};
       if (keyIndex_ < 0) keyIndex_ = sourceKey_.indexIn(*source_);
       check(source_->get_Value(keyIndex_, key_.out()));
       next_ = rows_->find(key_);
@@ -124,7 +122,7 @@ class LookedUpPairs final : public JoinedPairs {
     check(filter->put_SubFields(BString(destinationKey_.idAndKeyColumns())));
     Ref<ICursor> rows;
     check(destinationKey_.table().Search(filter.get(), VARIANT_TRUE, rows.out()));
-    for (Ref<IRow> row; fetched(rows->NextRow(row.out()));)
+    for (Ref<IRow> row; fetchRow(*rows, row);)
       if (const auto key = destinationKey_.usableKeyOf(destinationKey_.valueIn(*row)))
         ids_.push_back({RelationKey::Hash()(*key), ask(*row, &IRow::get_OID)});
     std::ranges::stable_sort(ids_, {}, &Entry::hash);
@@ -141,7 +139,7 @@ class LookedUpPairs final : public JoinedPairs {
         return {source_.get(), destination_.get()};
       }
       if (std::exchange(isUnpaired_, false) && isLeftOuter_) return {source_.get()};
-      if (!fetched(sources_->NextRow(source_.out()))) return {};
+      if (!fetchRow(*sources_, source_)) return {};
       isUnpaired_ = true;
       key_ = destinationKey_.usableKeyOf(sourceKey_.valueIn(*source_));
       if (!key_) continue;
@@ -213,7 +211,7 @@ class BatchedPairs final : public JoinedPairs {
  private:
   // Returns null if the source has no further row.
   IRow* nextRelated() {
-    if (related_) return fetched(related_->NextRow(pairDestination_.out())) ? pairDestination_.get() : nullptr;
+    if (related_) return fetchRow(*related_, pairDestination_) ? pairDestination_.get() : nullptr;
     if (!pairSource_ && !fetched(pairs_->Next(pairSource_.out(), pairDestination_.out()))) return nullptr;
     if (!sameObject(pairSource_.get(), source_.get())) return nullptr;  // a pair of a later source
     pairSource_ = nullptr;
@@ -279,8 +277,7 @@ class BatchedPairs final : public JoinedPairs {
     const int64_t size = isSmall ? kSmallBatch : batchSize_;
     batch_.clear();
     nextOfBatch_ = 0;
-    for (Ref<IRow> row; std::ssize(batch_) <= size && fetched(sources_->NextRow(row.out())) && row;)
-      batch_.push_back(std::move(row));
+    for (Ref<IRow> row; std::ssize(batch_) <= size && fetchRow(*sources_, row);) batch_.push_back(std::move(row));
     wasLastBatch_ = std::ssize(batch_) <= size;
     sourceCount_ += std::ssize(batch_);
     if (!wasLastBatch_ && canRepeatSources()) lastSourceId_ = ask(*batch_.back(), &IRow::get_OID);
@@ -323,7 +320,7 @@ class BatchedPairs final : public JoinedPairs {
     Ref<ICursor> again = openSource_(recycling_);
     Ref<IRow> row;
     for (int64_t i = 0; i < sourceCount_; ++i)
-      if (!fetched(again->NextRow(row.out())) || !row) return sources_;
+      if (!fetchRow(*again, row)) return sources_;
     return ask(*row, &IRow::get_OID) == lastSourceId_ ? again : sources_;
   }
   // A source that is itself joined would join all its rows again.

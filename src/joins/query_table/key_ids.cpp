@@ -25,7 +25,7 @@ std::optional<KeyIds> KeyIds::numbered(ITable& query, std::vector<KeyField> key)
   Ref<ICursor> rows;
   check(query.Search(newFilter(names).get(), VARIANT_TRUE, rows.out()));
   std::vector<Variant> values;
-  for (Ref<IRow> row; fetched(rows->NextRow(row.out())) && row;) {
+  for (Ref<IRow> row; fetchRow(*rows, row);) {
     std::u16string text = ids.textOf(*row, values);
     if (text.empty()) continue;
     if (!ids.numbers_.emplace(std::move(text), std::ssize(ids.numbers_)).second) return std::nullopt;
@@ -79,7 +79,7 @@ Ref<IRow> KeyIds::find(int64_t id) const {
   }
   Ref<ICursor> rows;
   check(query.Search(newFilter({}, condition(std::span(&id, 1))).get(), VARIANT_FALSE, rows.out()));
-  static_cast<void>(fetched(rows->NextRow(row.out())));
+  static_cast<void>(fetchRow(*rows, row));
   return row;
 }
 

@@ -9,6 +9,7 @@
 #include <vorn/versions.h>
 #include <vorn/virtual_tables.h>
 
+#include "core/relationships/foreign_columns.h"
 #include "core/tables/dataset_defaults.h"
 #include "core/tables/derived_feature_class.h"
 #include "core/tables/read_only_table.h"
@@ -41,7 +42,7 @@ class QueryTable final
                         ReadOnlyTable<ReadOnlyResults{E_NOTIMPL, E_NOTIMPL}>, ITableCapabilities,
                         Also<IObjectClass, IFeatureClass>, When<IVersionedObject>, When<IArchivableObject>,
                         When<DerivedFeatureClass<>>, When<IFeatureClassImpl>, When<DerivedGeoDataset>, IQueryTableImpl,
-                        IVirtualTable, IVirtualTableImpl, IDatasetFileStat, IDatasetMigration> {
+                        IVirtualTable, IVirtualTableImpl, IForeignColumns, IDatasetFileStat, IDatasetMigration> {
  public:
   static constexpr ClassInfo about{.clsid = Guid("2AE5489B-7609-4FE6-B314-A1C25109D842"),
                                    .name = u"QueryTable",
@@ -55,6 +56,8 @@ class QueryTable final
   ITable* sourceTable() const noexcept { return open_.result.get(); }
 
   HRESULT Init(BSTR name, IQueryName2* queryName, IQueryTableFactory* factory) noexcept override;
+
+  HRESULT GetComparison(int32_t field, ColumnComparison* comparison) noexcept override;
 
   // IClass and ITable
   HRESULT FindField(BSTR name, int32_t* index) noexcept override;

@@ -21,7 +21,7 @@ Ref<QueryTableRow> QueryTableCursor::newRow() const {
 
 Ref<IRow> QueryTableCursor::nextRow() {
   Ref<QueryTableRow> row = recycled_;
-  for (Ref<IRow> found; fetched(rows_->NextRow(found.out())) && found;) {
+  for (Ref<IRow> found; fetchRow(*rows_, found);) {
     if (!row) row = newRow();
     check(row->SetInnerRow(found.get()));
     if (open_.hasNumbers()) check(row->put_OID(open_.ids->numberOf(*found)));

@@ -10,9 +10,11 @@
 #include <vorn/dataset_names.h>
 #include <vorn/errors.h>
 #include <vorn/joined_tables.h>
+#include <vorn/query_classes.h>
 #include <vorn/query_definitions.h>
 #include <vorn/row_owner.h>
 #include <vorn/topologies.h>
+#include <vorn/virtual_tables.h>
 #include <vorn/workspace.h>
 #include <vorn/workspace_dialect.h>
 
@@ -80,9 +82,17 @@ struct Side {
   std::vector<std::u16string> columns;  // one for each field of the table
 };
 
+// SQL would take the name of a query for that of a stored table.
+bool isQuery(ITable& table) {
+  Ref<IName> name;
+  if (const auto dataset = query<IDataset>(&table)) static_cast<void>(hasValue(dataset->get_FullName(name.out())));
+  return query<IVirtualTable>(&table) || query<IQueryName>(name) || query<IQueryTableName>(name);
+}
+
 Side sideOf(ITable& table) {
   const auto nested = query<IRelQueryTableInfo2>(&table);
   if (!nested) {
+    if (isQuery(table)) throw Failure(error::NoDatabaseJoin, u"SQL cannot refer to a query by its name.");
     Side side{.tables = sqlName(ask(*queryOrThrow<IDataset>(&table), &IDataset::get_Name).view())};
     const Ref<IFields> fields = ask(table, &ITable::get_Fields);
     for (int32_t i = 0, count = ask(*fields, &IFields::get_FieldCount); i < count; ++i)

@@ -167,7 +167,7 @@ HRESULT JoinRows::RowCount(IQueryFilter* filter, int64_t* count) noexcept {
     check(oneField->put_SubFields(ask(*fieldAt(*settings.fields->fields, 0), &IField::get_Name)));
     Ref<ICursor> cursor;
     check(Search(oneField.get(), VARIANT_TRUE, cursor.out()));
-    for (Ref<IRow> row; fetched(cursor->NextRow(row.out())) && row;) ++rows;
+    for (Ref<IRow> row; fetchRow(*cursor, row);) ++rows;
     return rows;
   });
 }

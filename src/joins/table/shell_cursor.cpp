@@ -44,7 +44,7 @@ class ShellCursor final : public Implements<ShellCursor, ReadingCursor, When<Fea
     return produce<ICursor>(index, [&] { return findJoinedField(join_, view(name)); });
   }
   Ref<IRow> nextRow() {
-    if (!fetched(rows_->NextRow(inner_.out())) || !inner_) return nullptr;
+    if (!fetchRow(*rows_, inner_)) return nullptr;
     if (!row_ || !isRecycling_) row_ = Ref<ShellRow>::adopt(new ShellRow(*table_, fields()));
     row_->setInnerRow(inner_.get());
     return Ref<IRow>(static_cast<IFeature*>(row_.get()));

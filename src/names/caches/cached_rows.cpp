@@ -112,7 +112,7 @@ void CachedRows::locateColumns(ICursor& cursor, std::u16string_view optionalColu
 }
 
 void CachedRows::readRows(ICursor& cursor) {
-  for (Ref<IRow> row; fetched(cursor.NextRow(row.out())) && row;) rows_.push_back(make<CachedRow, IRow>(*row, fields_));
+  for (Ref<IRow> row; fetchRow(cursor, row);) rows_.push_back(make<CachedRow, IRow>(*row, fields_));
 }
 
 void CachedRows::copyIntegers() {

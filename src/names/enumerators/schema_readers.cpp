@@ -17,7 +17,7 @@ std::vector<SchemaRow> readRows(Cursor& cursor, std::span<const BString> columns
   for (size_t i = 0; i < columns.size(); ++i) static_cast<void>(cursor.FindField(columns[i], &positions[i]));
 
   std::vector<SchemaRow> rows;
-  for (Ref<IRow> row; fetched(cursor.NextRow(row.out()));) {
+  for (Ref<IRow> row; fetchRow(cursor, row);) {
     std::vector<Variant> values(columns.size());
     for (size_t i = 0; i < columns.size(); ++i)
       if (!hasValue(row->get_Value(positions[i], values[i].out())))

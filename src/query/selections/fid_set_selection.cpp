@@ -25,7 +25,7 @@ class GlobalIdStore final : public IdStore {
     check(request.filter->put_SubFields(fieldName()));
     const int32_t field = fieldIndex();
     const Ref<ICursor> cursor = searchTable(request);
-    for (Ref<IRow> row; fetched(cursor->NextRow(row.out())) && row;) {
+    for (Ref<IRow> row; fetchRow(*cursor, row);) {
       const Variant globalId = valueAt(*row, field);
       if (globalId.vt != VT_BSTR) throw Failure(E_UNEXPECTED);
       check(set_->Add(globalId.bstrVal));
@@ -92,7 +92,7 @@ class GlobalIdStore final : public IdStore {
     check(request.filter->AddField(fieldName()));
     const int32_t column = fieldIndex();
     const Ref<ICursor> cursor = searchTable(request);
-    for (Ref<IRow> row; fetched(cursor->NextRow(row.out())) && row;) {
+    for (Ref<IRow> row; fetchRow(*cursor, row);) {
       const Variant globalId = valueAt(*row, column);
       if (globalId.vt == VT_BSTR && wanted.contains(view(globalId.bstrVal))) ids.push_back(objectIdOf(*row));
     }

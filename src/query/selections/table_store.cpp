@@ -154,7 +154,7 @@ Ids TableStore::read(std::string_view condition) {
   const Ref<ICursor> cursor = searchTable({tables_.selectedObjects, filter});
   int32_t column = -1;
   check(cursor->FindField(BString(kObjectIdField), &column));
-  for (Ref<IRow> row; fetched(cursor->NextRow(row.out())) && row;) {
+  for (Ref<IRow> row; fetchRow(*cursor, row);) {
     const auto id = wholeNumberOf(valueAt(*row, column));
     if (!id) throw Failure(E_FAIL, u"A stored id is not an integer.");
     ids.push_back(*id);

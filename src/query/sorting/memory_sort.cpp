@@ -151,7 +151,7 @@ std::vector<int64_t> sortInMemory(const SortRequest& request, std::span<const st
   KeyRecords records(request, names);
   const ScopedProgressRange progress(tracker, *request.table, *filter);
   ExternalSort sorter(records);
-  for (Ref<IRow> row; fetched(rows->NextRow(row.out())) && row;) {
+  for (Ref<IRow> row; fetchRow(*rows, row);) {
     const std::string_view record = records.build(*row);
     sorter.Add(static_cast<uint32_t>(record.size()), record.data());
     if (isCancelled(tracker)) throw Failure(E_ABORT);

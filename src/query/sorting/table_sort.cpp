@@ -180,7 +180,7 @@ class TableSort final : public Implements<TableSort, Also<ITableSort, ITableSort
   void readOrderedIds() {
     const auto rows = request_.search(*last_.orderedFilter, recycling_);
     std::vector<int64_t> ids;
-    for (Ref<IRow> row; fetched(rows->NextRow(row.out())) && row;) ids.push_back(ask(*row, &IRow::get_OID));
+    for (Ref<IRow> row; fetchRow(*rows, row);) ids.push_back(ask(*row, &IRow::get_OID));
     keepIds(std::move(ids));
   }
   void keepIds(std::vector<int64_t> ids) {

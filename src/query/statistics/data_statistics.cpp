@@ -113,7 +113,7 @@ class DataStatistics final : public Implements<DataStatistics, IDataStatistics> 
   template <class Take>
   bool readValues(int32_t field, Take&& take) {
     const Ref<ICursor> cursor = cursor_;  // the Escape hook is host code, and may replace the cursor
-    for (Ref<IRow> row; fetched(cursor->NextRow(row.out())) && row;) {
+    for (Ref<IRow> row; fetchRow(*cursor, row);) {
       Variant value = valueAt(*row, field);
       take(value);
       if (takeEscapeKey()) return false;

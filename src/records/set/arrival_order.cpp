@@ -42,7 +42,7 @@ std::vector<int64_t> ArrivalOrder::orderedIds(ITable& table) const {
 
   std::unordered_set<int64_t> unlisted(later_.begin(), later_.end());
   std::vector<int64_t> ids;
-  for (Ref<IRow> row; fetched(rows->NextRow(row.out())) && row;)
+  for (Ref<IRow> row; fetchRow(*rows, row);)
     if (const int64_t oid = ask(*row, &IRow::get_OID); !unlisted.contains(oid)) ids.push_back(oid);
   std::ranges::sort(ids);
   for (const int64_t oid : later_)

@@ -33,7 +33,7 @@ class RecordSet final
     return answer(supported, documentVersion >= 1);
   }
   HRESULT ConvertToSupportedObject(int32_t, VARIANT* object) noexcept override {
-    return object ? S_OK : E_POINTER;  // every version is supported, so the value stays as it is
+    return object ? S_OK : E_POINTER;  // there is no substitute, and the value stays as it is
   }
 
  private:

@@ -65,7 +65,7 @@ int64_t loadCopy(RecordSet& target, IFields& fields, const CopiedRows& rows, int
   const FieldMap indexInRow = mapFieldsByName(fields, rows.layout());
   std::vector<Variant> values(indexInRow.size());
   int64_t count = 0;
-  for (Ref<IRow> row; fetched(rows.cursor().NextRow(row.out())) && row;) {
+  for (Ref<IRow> row; fetchRow(rows.cursor(), row);) {
     for (size_t i = 0; i < values.size(); ++i)
       if (indexInRow[i] != -1) check(row->get_Value(indexInRow[i], values[i].out()));
     ++count;

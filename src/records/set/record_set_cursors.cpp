@@ -37,7 +37,7 @@ class RecordSetSearchCursor final
   IFields* fields() const noexcept { return fields_.get(); }
   Ref<IRow> nextRow() {
     Ref<IRow> row;
-    if (!fetched(inner_->NextRow(row.out())) || !row) {
+    if (!fetchRow(*inner_, row)) {
       state_.cleanup.run();
       if (limit_ >= 0 && reportedTotal() > limit_) isLimitExceeded_ = true;
       return nullptr;

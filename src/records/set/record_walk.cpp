@@ -55,7 +55,7 @@ void RecordWalk::open(WalkOptions options) {
 bool RecordWalk::fetch(Ref<IRow>& row, int64_t& oid) {
   if (extendedEnumerator_) return fetched(extendedEnumerator_->NextEx(&oid, row.out(), VARIANT_TRUE));
   if (enumerator_) return fetched(enumerator_->Next(&oid, row.out()));
-  return fetched(cursor_->NextRow(row.out())) && row;
+  return fetchRow(*cursor_, row);
 }
 
 bool RecordWalk::next() {

@@ -35,7 +35,7 @@ int64_t Attachment::searchParent() const {
   Ref<ICursor> cursor;
   check(owningClass_->Search(filter.get(), VARIANT_FALSE, cursor.out()));
   Ref<IRow> parent;
-  return fetched(cursor->NextRow(parent.out())) ? ask(*parent, &IRow::get_OID) : -1;
+  return fetchRow(*cursor, parent) ? ask(*parent, &IRow::get_OID) : -1;
 }
 
 HRESULT Attachment::putref_Data(IByteBufferStream* data) noexcept {

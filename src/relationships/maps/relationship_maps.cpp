@@ -196,7 +196,7 @@ class RelationshipMap : public Implements<Self, IRelationshipMap, Lookup, IObjec
     if (sourceChanges_->areAllChanged()) sourceKeys_.clear();
     for (const int64_t id : sourceChanges_->changedIds()) sourceKeys_.erase(id);
     const Ref<ICursor> cursor = searchChanged(*sourceChanges_, fetchingIdAndKey(sourceKey).get(), VARIANT_TRUE);
-    for (Ref<IRow> row; fetched(cursor->NextRow(row.out())) && row;)
+    for (Ref<IRow> row; fetchRow(*cursor, row);)
       if (auto key = relatedKey.usableKeyOf(sourceKey.valueIn(*row)))
         sourceKeys_.insert_or_assign(ask(*row, &IRow::get_OID), *std::move(key));
   }
@@ -211,7 +211,7 @@ class RelationshipMap : public Implements<Self, IRelationshipMap, Lookup, IObjec
     for (const int64_t id : relatedChanges_->changedIds()) removeRelated(id);
     // If this fails half way, the lists may be inconsistent.
     relatedChanges_->markAllChanged();
-    for (Ref<IRow> row; fetched(cursor->NextRow(row.out())) && row;)
+    for (Ref<IRow> row; fetchRow(*cursor, row);)
       if (const auto key = relatedKey.usableKeyOf(relatedKey.valueIn(*row))) addRelated(*key, row);
   }
 

@@ -118,7 +118,7 @@ class SimpleRelClassEnumRowPairsImpl final : public Implements<SimpleRelClassEnu
     }
     related_.reserve(sources_.size());
     const Ref<ICursor> cursor = search.open(own.get());
-    for (Ref<IRow> row; fetched(cursor->NextRow(row.out())) && row;) addRelated(std::move(row));
+    for (Ref<IRow> row; fetchRow(*cursor, row);) addRelated(std::move(row));
   }
 
   std::optional<RelationKey> keyOfSource(IRow& source) const {

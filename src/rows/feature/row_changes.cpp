@@ -3,6 +3,7 @@
 #include <vorn/write_counts.h>
 
 #include "framework/cloning/cloning.h"
+#include "platform/values/variant.h"
 #include "rows/feature/feature.h"
 
 namespace vorn {
@@ -58,7 +59,7 @@ HRESULT RowChanges::get_OriginalShape(IGeometry** shape) noexcept {
   if (entry<FeatureShape>().fieldIndex() == -1) return S_FALSE;
   Variant original;
   RETURN_IF_FAILED(get_ReadOriginalValue(entry<FeatureShape>().fieldIndex(), &original));
-  if (original.vt == VT_UNKNOWN) *shape = query<IGeometry>(original.punkVal).detach();
+  *shape = objectIn<IGeometry>(original).detach();
   return *shape ? S_OK : S_FALSE;
 }
 
@@ -107,7 +108,7 @@ HRESULT ShapeChanges::get_ShapeBeforeChange(IGeometry** shape) noexcept {
   RETURN_IF_FAILED(clearOut(shape));
   Variant original;
   RETURN_IF_FAILED(entry<RowChanges>().get_OriginalValue(entry<FeatureShape>().fieldIndex(), &original));
-  if (original.vt == VT_UNKNOWN) *shape = query<IGeometry>(original.punkVal).detach();
+  *shape = objectIn<IGeometry>(original).detach();
   return S_OK;
 }
 

@@ -10,6 +10,7 @@
 #include "core/workspace/workspaces.h"
 #include "framework/cloning/cloning.h"
 #include "platform/nesting.h"
+#include "platform/values/variant.h"
 #include "rows/feature/feature.h"
 
 namespace vorn {
@@ -29,8 +30,7 @@ bool skipsChangeNotices(ITable* table) noexcept {
 
 // Projects a stored shape into the coordinate system of the one that it replaces, which a search may have chosen.
 Variant shapeLike(Variant stored, const VARIANT& replaced) {
-  const auto shape = stored.vt == VT_UNKNOWN ? query<IGeometry>(stored.punkVal) : nullptr;
-  const auto old = replaced.vt == VT_UNKNOWN ? query<IGeometry>(replaced.punkVal) : nullptr;
+  const auto shape = objectIn<IGeometry>(stored), old = objectIn<IGeometry>(replaced);
   const auto system = shape && old ? ask(*old, &IGeometry::get_SpatialReference) : nullptr;
   const auto own = system ? ask(*shape, &IGeometry::get_SpatialReference) : nullptr;
   if (own && own != system && !equalObjects(own.get(), system.get())) check(shape->Project(system.get()));

@@ -373,7 +373,7 @@ class ObjectClassValidator final : public Implements<ObjectClassValidator, Also<
     const auto addFound = [&] { return oids.empty() ? S_OK : (*invalid)->AddList(std::ssize(oids), oids.data()); };
     const auto next = [&] {
       Ref<IRow> row;
-      return fetched(rows.NextRow(row.out())) ? std::move(row) : nullptr;
+      return fetchRow(rows, row) ? std::move(row) : nullptr;
     };
     try {
       validateRows(next, [&](IRow&, int64_t oid) { oids.push_back(oid); });

@@ -169,7 +169,7 @@ class RelationshipCheck::Role {
       check(create(CLSID_FIDSet, ids));
       check(ids->Add(ask(row, &IRow::get_OID)));
       check(byIds->QueryRelatedUsingObjectIDs(ids.get(), shape_.end, nullptr, VARIANT_TRUE, origins.out()));
-      for (Ref<IRow> origin; fetched(origins->NextRow(origin.out())) && origin;) related.emplace_back(origin.get());
+      for (Ref<IRow> origin; fetchRow(*origins, origin);) related.emplace_back(origin.get());
     } else {
       Ref<ISet> objects;
       check(relation_->GetObjectsRelatedToObject(queryOrThrow<IObject>(&row).get(), objects.out()));

@@ -10,6 +10,7 @@
 #include "core/persistence/stream_form.h"
 #include "framework/cloning/cloning.h"
 #include "resources/texts.h"
+#include "schema/fields/document_versions.h"
 #include "schema/gp_value.h"
 
 namespace vorn {
@@ -28,7 +29,7 @@ HRESULT jsonNameOf(BSTR name, BString& jsonName) noexcept;
 
 class Field final : public Implements<Field, IFieldNative, Also<IField, IFieldEdit>, IFieldEdit, IModelInfo, Cloned,
                                       Streamed, Also<IPersist, IPersistStream>, IFieldImpl, XmlDocumented,
-                                      GeoprocessingValue, IGPDescribe, SinceDocumentVersion<1>, JsonDocumented> {
+                                      GeoprocessingValue, IGPDescribe, EveryDocumentVersion, JsonDocumented> {
  public:
   static constexpr ClassInfo about{.clsid = CLSID_Field, .name = u"Field", .xmlType = u"Field"};
   static constexpr const Guid& dataType = CLSID_FieldType;

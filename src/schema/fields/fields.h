@@ -12,12 +12,13 @@
 #include "core/schema/shared_fields.h"
 #include "framework/cloning/cloning.h"
 #include "framework/text/text.h"
+#include "schema/fields/document_versions.h"
 
 namespace vorn {
 
 class FieldSet final
     : public Implements<FieldSet, Also<IFields, IFieldsEdit>, IFieldsEdit, IFieldsInfo, IFieldsImpl, Cloned, Streamed,
-                        Also<IPersist, IPersistStream>, XmlDocumented, SinceDocumentVersion<1>, IJSONObjectSerialize> {
+                        Also<IPersist, IPersistStream>, XmlDocumented, EveryDocumentVersion, IJSONObjectSerialize> {
  public:
   static constexpr ClassInfo about{.clsid = CLSID_Fields, .name = u"FieldSet", .xmlType = u"Fields"};
   static const StreamForm<FieldSet> streamForm;

@@ -61,7 +61,7 @@ class EnumReplicaLog final : public Implements<EnumReplicaLog, IEnumReplicaLog> 
   HRESULT Next(IReplicaLog** event) noexcept override {
     return produce(event, [&]() -> std::optional<Ref<IReplicaLog>> {
       Ref<IRow> row;
-      if (!fetched(events_->NextRow(row.out()))) return std::nullopt;
+      if (!fetchRow(*events_, row)) return std::nullopt;
       std::vector<Variant> values;
       for (const char16_t* column : kLogColumns) {
         int32_t index = -1;

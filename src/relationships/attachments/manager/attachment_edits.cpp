@@ -79,7 +79,7 @@ Ref<IRow> rowWithGlobalId(ITable& table, BSTR globalId, std::u16string_view subF
   const std::u16string wanted[] = {std::u16string(view(globalId))};
   const Ref<ICursor> rows = searchTable(table, newFilter(subFields, globalIdCondition(table, wanted)));
   Ref<IRow> row;
-  if (!fetched(rows->NextRow(row.out())) || !row) throw Failure(ifMissing);
+  if (!fetchRow(*rows, row)) throw Failure(ifMissing);
   return row;
 }
 

@@ -54,7 +54,7 @@ SortedAttachments findAttachments(const AttachmentStorage& storage, ICursor& par
   std::unordered_map<RelationKey, int64_t, RelationKey::Hash> parentIds;
   Ref<IVariantArray> keys;
   check(create(CLSID_VariantArray, keys));
-  for (Ref<IRow> parent; fetched(parents.NextRow(parent.out())) && parent;) {
+  for (Ref<IRow> parent; fetchRow(parents, parent);) {
     limit.check();
     const Variant value = primaryKey.valueIn(*parent);
     check(keys->Add(&value));
@@ -66,7 +66,7 @@ SortedAttachments findAttachments(const AttachmentStorage& storage, ICursor& par
   check(queryOrThrow<IRelatedRowSearch>(&storage.relationshipClass())
             ->SearchRelatedToKeys(keys.get(), vornRelRoleOrigin, &filter, VARIANT_TRUE, rows.out()));
   SortedAttachments found;
-  for (Ref<IRow> row; fetched(rows->NextRow(row.out())) && row;) {
+  for (Ref<IRow> row; fetchRow(*rows, row);) {
     limit.check();
     const Ref<IAttachmentImpl> attachment = storage.attachmentOf(*row);
     const int64_t parentId = parentIds.at(foreignKey.keyOf(*row, foreignKey.index()).value());
@@ -95,7 +95,7 @@ std::vector<int64_t> attachmentIdsOf(const AttachmentStorage& storage, IFIDSet& 
   check(queryOrThrow<IRelatedRowSearch>(&storage.relationshipClass())
             ->SearchRelated(&parentIds, vornRelRoleOrigin, VARIANT_TRUE, rows.out()));
   std::vector<int64_t> ids;
-  for (Ref<IRow> row; fetched(rows->NextRow(row.out())) && row;) ids.push_back(ask(*row, &IRow::get_OID));
+  for (Ref<IRow> row; fetchRow(*rows, row);) ids.push_back(ask(*row, &IRow::get_OID));
   return ids;
 }
 

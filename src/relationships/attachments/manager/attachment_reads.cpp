@@ -39,8 +39,7 @@ Ref<IFIDSet> idSetOf(ILongLongArray& ids) {
 
 Attachments collect(const AttachmentStorage& storage, ICursor& rows) {
   Attachments found;
-  for (Ref<IRow> row; fetched(rows.NextRow(row.out())) && row;)
-    found.push_back(query<IAttachment>(storage.attachmentOf(*row)));
+  for (Ref<IRow> row; fetchRow(rows, row);) found.push_back(query<IAttachment>(storage.attachmentOf(*row)));
   return found;
 }
 
@@ -66,7 +65,7 @@ Attachments readInfosMatching(const AttachmentStorage& storage, std::u16string_v
   std::unordered_map<int64_t, size_t> positions;
   const auto keys = newFilter(sqlName(id.name()) + u"," + sqlName(parent.name()), where, ids);
   const Ref<ICursor> matches = searchTable(storage.table(), keys, VARIANT_TRUE);
-  for (Ref<IRow> row; fetched(matches->NextRow(row.out())) && row;) {
+  for (Ref<IRow> row; fetchRow(*matches, row);) {
     positions.emplace(ask(*row, &IRow::get_OID), positions.size());
     // The second search would skip a row without a parent, but reading it must fail, as it does with the data.
     if (!parent.keyOf(*row, parent.index())) storage.attachmentOf(*row);
@@ -75,7 +74,7 @@ Attachments readInfosMatching(const AttachmentStorage& storage, std::u16string_v
 
   Attachments found(positions.size());
   const Ref<ICursor> rows = ofSameParents.open(newFilter(storage.infoFields(), u"").get(), VARIANT_TRUE);
-  for (Ref<IRow> row; fetched(rows->NextRow(row.out())) && row;)
+  for (Ref<IRow> row; fetchRow(*rows, row);)
     if (const auto match = positions.find(ask(*row, &IRow::get_OID)); match != positions.end())
       found[match->second] = query<IAttachment>(storage.attachmentOf(*row));
   std::erase(found, nullptr);  // deleted between the two searches
