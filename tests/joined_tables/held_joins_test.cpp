@@ -90,6 +90,19 @@ TEST_P(HeldJoinsTest, MoveTheirQueryTables) {
   EXPECT_EQ(rowsOf(search(joined)), "1,null,b,2,copied,b;2,null,a,1,copied,a;3,null,b,2,copied,b");
 }
 
+TEST_P(HeldJoinsTest, TakeNoQueryForTheStoredTableOfItsName) {
+  const auto definition = ask(*query<IWorkspaceOpen>(workspace), &IWorkspaceOpen::CreateQueryDefinition);
+  check(definition->put_Tables(BString(u"Parks")));
+  check(definition->put_WhereClause(BString(u"OBJECTID = 1")));
+  const auto name = create<IQueryName2>(CLSID_TableQueryName);
+  check(name->putref_QueryDef(definition.get()));
+  check(name->put_PrimaryKey(BString(u"OBJECTID")));
+  check(query<IDatasetName>(name)->put_Name(BString(u"Parks")));
+  check(query<IDatasetName>(name)->putref_WorkspaceName(
+      query<IWorkspaceName>(ask(*query<IDataset>(workspace), &IDataset::get_FullName)).get()));
+  EXPECT_EQ(rowsOf(search(openJoin(relate(openedTable(name), trees)))), "2,null,a,1,null,a");
+}
+
 TEST_P(HeldJoinsTest, KeepAFeatureClassIfTheOtherWorkspaceHasAPlainTable) {
   const auto ponds = query<ITable>(
       newFeatureClass(workspace, u"Ponds",
