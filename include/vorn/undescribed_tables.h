@@ -5,7 +5,8 @@
 // A field's type follows from the declared type of its column. Columns for numbers become BigInteger or Double fields.
 // SQLite stores any value in any column, so a value is read as what it plainly stands for:
 //
-// - An empty string in a column for numbers or dates is null.
+// - An empty string in a column for numbers or dates is null. In a where clause, one in a column for numbers is larger
+//   than every number, as in all SQL.
 // - A date may have any form that SQLite's own date functions accept: a string with or without an offset from UTC, a
 //   Julian day, or the seconds since 1970. It is read as the date in UTC, and compared in where clauses like the string
 //   2024-05-31 12:00:00, or 2024-05-31 if the column holds only the day.

@@ -61,7 +61,7 @@ class StatementTest : public testing::Test {
   }
 
   const Folder folder;
-  const Ref<IWorkspace> workspace = newOlderWorkspace(folder.file());
+  Ref<IWorkspace> workspace = newOlderWorkspace(folder.file());
 };
 
 TEST_F(StatementTest, ClientSqlIsTranslated) {
@@ -133,6 +133,25 @@ TEST_F(StatementTest, OtherProgramsCanUseAnIndexThatIgnoresCase) {
   EXPECT_EQ(count(u"T = 'BÄCHE' COLLATE NOCASE"), 1);
   runAsOtherTool(folder.file(), "DELETE FROM A WHERE T LIKE 'b%'");
   EXPECT_EQ(count(u"1 = 1"), 0);
+}
+
+TEST_F(StatementTest, WhatOtherProgramsDefineKeepsItsMeaning) {
+  runAsOtherTool(folder.file(),
+                 "CREATE INDEX ByLower ON A (lower(T)); CREATE INDEX Oaks ON A (X) WHERE T LIKE 'qu%';"
+                 "CREATE VIEW Any AS SELECT * FROM A WHERE T LIKE 'é%' OR T LIKE 'q%';"
+                 "CREATE TRIGGER Changed AFTER UPDATE ON A BEGIN UPDATE A SET X = X + 1 WHERE ID = new.ID; END");
+  workspace = openWorkspace(folder.file());
+  ASSERT_EQ(run(u"INSERT INTO A (X, T) VALUES (1, 'Érable'), (1, 'Quercus'), (1, 'quercus')"), S_OK) << lastError();
+  const auto row = getRow(openTable(workspace, u"A"), 1);
+  setValue(row, 2, u"Épicéa");
+  EXPECT_EQ(row->Store(), S_OK) << lastError();
+  EXPECT_EQ(count(u"X = 2"), 1);
+  EXPECT_EQ(count(u"LOWER(T) = 'épicéa'"), 1);
+  EXPECT_EQ(count(u"T LIKE 'Q_erc%' AND NOT T LIKE 'q%'"), 1);
+  EXPECT_EQ(count(u"T LIKE 'Q' || '%' OR T LIKE '#É%' ESCAPE '#'"), 2);
+  EXPECT_EQ(stored::count(openTable(workspace, u"Any")), 2);
+  EXPECT_EQ(rowsIn(folder.file(), "PRAGMA integrity_check"), (std::vector<std::string>{"ok"}));
+  runAsOtherTool(folder.file(), "DELETE FROM A WHERE ID = 1");
 }
 
 TEST_F(StatementTest, TheSpatialIndexFollowsRowidChangesAndReplace) {

@@ -158,8 +158,11 @@ std::u16string ReplaceSpecialFields(std::u16string_view clause, const SpecialFie
 // --- The database --------------------------------------------------------------------------------
 
 // Configures a connection for this library's SQL dialect: Unicode UPPER and LOWER, case-sensitive LIKE, the
-// collations CASE and ICUFOLDCASE, and no double-quoted string literals. NOCASE stays SQLite's own: the file has
-// indexes in that order, which other programs use too.
+// collations CASE and ICUFOLDCASE, and no double-quoted string literals.
 HRESULT registerSqlFunctions(sqlite3* connection) noexcept;
+// The same for a file. Its indexes, views and triggers belong to other programs too, so NOCASE and the built-in
+// functions stay SQLite's own. The SQL of clients gets those of this library instead.
+HRESULT registerFileFunctions(sqlite3* connection) noexcept;
+std::u16string withFileFunctions(std::u16string_view sql);
 
 }  // namespace vorn

@@ -4,7 +4,9 @@
 #include <unicode/unistr.h>
 
 #include <algorithm>
+#include <string>
 #include <string_view>
+#include <vector>
 
 #include "core/sql/sql.h"
 #include "framework/text/lower_case.h"
@@ -41,6 +43,45 @@ void changeCase(sqlite3_context* context, int, sqlite3_value** values) {
   if (failed(result)) sqlite3_result_error_nomem(context);
 }
 
+// --- LIKE ----------------------------------------------------------------------------------------
+
+// Translates a pattern of LIKE to one of GLOB, which is case-sensitive. The escape character may be missing.
+template <class Char>
+std::basic_string<Char> globOf(std::basic_string_view<Char> pattern, std::basic_string_view<Char> escape = {}) {
+  std::basic_string<Char> glob;
+  while (!pattern.empty()) {
+    const bool isEscaped = !escape.empty() && pattern.starts_with(escape);
+    if (isEscaped) pattern.remove_prefix(escape.size());
+    if (pattern.empty()) break;
+    const Char c = pattern[0];
+    pattern.remove_prefix(1);
+    if (c == '*' || c == '?' || c == '[') {
+      glob.append({'[', c, ']'});
+    } else {
+      glob += isEscaped ? c : c == '%' ? Char('*') : c == '_' ? Char('?') : c;
+    }
+  }
+  return glob;
+}
+
+// The operator REGEXP, which stands for a LIKE whose pattern is computed or has an escape character.
+void isLike(sqlite3_context* context, int count, sqlite3_value** values) {
+  std::string_view texts[3];
+  for (int i = 0; i < count; ++i) {
+    const auto* characters = reinterpret_cast<const char*>(sqlite3_value_text(values[i]));
+    if (!characters) return;  // null, or too little memory, which SQLite notices itself
+    texts[i] = {characters, static_cast<size_t>(sqlite3_value_bytes(values[i]))};
+  }
+  const HRESULT result = guard([&] {
+    if (count == 3 && toUtf16(texts[2]).size() != 1)
+      return sqlite3_result_error(context, "ESCAPE expression must be a single character", -1);
+    sqlite3_result_int(context, !sqlite3_strglob(globOf(texts[0], texts[2]).c_str(), texts[1].data()));
+  });
+  if (failed(result)) sqlite3_result_error_nomem(context);
+}
+
+// -------------------------------------------------------------------------------------------------
+
 int compareExactly(void*, int sizeA, const void* a, int sizeB, const void* b) {
   return std::string_view(static_cast<const char*>(a), sizeA)
       .compare(std::string_view(static_cast<const char*>(b), sizeB));
@@ -64,21 +105,66 @@ int compareFoldCase(void* connection, int sizeA, const void* dataA, int sizeB, c
 
 }  // namespace
 
+namespace {
+
+constexpr int kText = SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS;
+
+bool registerCaseFunctions(sqlite3* connection, const char* upper, const char* lower) noexcept {
+  return sqlite3_create_function_v2(connection, upper, 1, kText, nullptr, changeCase<upperAscii, MakeUpper>, nullptr,
+                                    nullptr, nullptr) == SQLITE_OK &&
+         sqlite3_create_function_v2(connection, lower, 1, kText, nullptr, changeCase<lowerAscii, MakeLower>, nullptr,
+                                    nullptr, nullptr) == SQLITE_OK;
+}
+
+bool configure(sqlite3* connection) noexcept {
+  return sqlite3_create_collation(connection, "CASE", SQLITE_UTF8, nullptr, compareExactly) == SQLITE_OK &&
+         sqlite3_create_collation(connection, "ICUFOLDCASE", SQLITE_UTF8, connection, compareFoldCase) == SQLITE_OK &&
+         // If SQLite is built with fts3_tokenizer, a clause could use it to pass the address of code to run.
+         sqlite3_db_config(connection, SQLITE_DBCONFIG_ENABLE_FTS3_TOKENIZER, 0, nullptr) == SQLITE_OK &&
+         sqlite3_db_config(connection, SQLITE_DBCONFIG_DQS_DML, 0, nullptr) == SQLITE_OK &&
+         sqlite3_db_config(connection, SQLITE_DBCONFIG_DQS_DDL, 0, nullptr) == SQLITE_OK;
+}
+
+}  // namespace
+
 HRESULT registerSqlFunctions(sqlite3* connection) noexcept {
-  constexpr int kText = SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS;
-  const bool done =
-      sqlite3_create_function_v2(connection, "upper", 1, kText, nullptr, changeCase<upperAscii, MakeUpper>, nullptr,
-                                 nullptr, nullptr) == SQLITE_OK &&
-      sqlite3_create_function_v2(connection, "lower", 1, kText, nullptr, changeCase<lowerAscii, MakeLower>, nullptr,
-                                 nullptr, nullptr) == SQLITE_OK &&
-      sqlite3_create_collation(connection, "CASE", SQLITE_UTF8, nullptr, compareExactly) == SQLITE_OK &&
-      sqlite3_create_collation(connection, "ICUFOLDCASE", SQLITE_UTF8, connection, compareFoldCase) == SQLITE_OK &&
-      // If SQLite is built with fts3_tokenizer, a clause could use it to pass the address of code to run.
-      sqlite3_db_config(connection, SQLITE_DBCONFIG_ENABLE_FTS3_TOKENIZER, 0, nullptr) == SQLITE_OK &&
-      sqlite3_db_config(connection, SQLITE_DBCONFIG_DQS_DML, 0, nullptr) == SQLITE_OK &&
-      sqlite3_db_config(connection, SQLITE_DBCONFIG_DQS_DDL, 0, nullptr) == SQLITE_OK &&
-      sqlite3_exec(connection, "PRAGMA case_sensitive_like = ON", nullptr, nullptr, nullptr) == SQLITE_OK;
+  const bool done = configure(connection) && registerCaseFunctions(connection, "upper", "lower") &&
+                    sqlite3_exec(connection, "PRAGMA case_sensitive_like = ON", nullptr, nullptr, nullptr) == SQLITE_OK;
   return done ? S_OK : E_OUTOFMEMORY;  // nothing else can go wrong
+}
+
+HRESULT registerFileFunctions(sqlite3* connection) noexcept {
+  bool done = configure(connection) && registerCaseFunctions(connection, "vorn_upper", "vorn_lower");
+  for (const int count : {2, 3})
+    done = done && sqlite3_create_function_v2(connection, "regexp", count, kText, nullptr, isLike, nullptr, nullptr,
+                                              nullptr) == SQLITE_OK;
+  return done ? S_OK : E_OUTOFMEMORY;
+}
+
+std::u16string withFileFunctions(std::u16string_view sql) {
+  std::vector<SqlToken> tokens;
+  for (SqlTokenizer rest(sql); tokens.emplace_back(rest.next()).kind != SqlToken::End;) {
+  }
+  std::u16string result;
+  const char16_t* copied = sql.data();
+  const auto replace = [&](const SqlToken& token, std::u16string_view text) {
+    result.append(copied, token.text.data()).append(text);
+    copied = token.text.data() + token.text.size();
+  };
+  for (size_t i = 0; tokens[i].kind != SqlToken::End; ++i) {
+    const SqlToken &token = tokens[i], &next = tokens[i + 1];
+    if (next.isSymbol(u'(') && (token.isWord(u"UPPER") || token.isWord(u"LOWER")))
+      replace(token, token.isWord(u"UPPER") ? u"vorn_upper" : u"vorn_lower");
+    if (!token.isWord(u"LIKE")) continue;
+    // With a constant pattern, GLOB can use an index.
+    const SqlToken& after = tokens[std::min(i + 2, tokens.size() - 1)];
+    const bool isConstant = next.kind == SqlToken::Text &&
+                            (after.kind == SqlToken::End || after.isSymbol(u')') || after.isSymbol(u',') ||
+                             (after.kind == SqlToken::Word && !after.isWord(u"ESCAPE") && !after.isWord(u"COLLATE")));
+    replace(token, isConstant ? u"GLOB" : u"REGEXP");
+    if (isConstant) replace(next, globOf(next.text));
+  }
+  return result.append(copied, sql.data() + sql.size());
 }
 
 }  // namespace vorn

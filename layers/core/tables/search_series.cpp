@@ -10,14 +10,15 @@ void SearchSeries::start() {
 }
 
 Ref<IRow> SearchSeries::nextRow() {
-  return unlessFailed(failure_, [&]() -> Ref<IRow> {
-    while (current_) {
-      if (Ref<IRow> row; fetchRow(*current_, row)) return row;
+  check(failure_);
+  for (Ref<IRow> row; current_;) {
+    if (fetchRow(*current_, row)) return row;  // if it fails, the search decides whether it goes on with the next row
+    unlessFailed(failure_, [&] {
       current_ = nullptr;  // ends this search before the next one begins
       current_ = source_();
-    }
-    return nullptr;
-  });
+    });
+  }
+  return nullptr;
 }
 
 }  // namespace vorn

@@ -37,7 +37,7 @@ class SearchSeries {
 
   // Drops the current search and opens the source's next one, so that a bad filter fails during set-up.
   void start();
-  // Returns null at the end. After a failure every later call throws too.
+  // Returns null at the end. If a search cannot be opened, every later call throws too.
   Ref<IRow> nextRow();
   // The search that the last row came from; null before start and after the end.
   ICursor* current() const noexcept { return current_.get(); }

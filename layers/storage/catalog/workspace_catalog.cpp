@@ -53,7 +53,7 @@ HRESULT WorkspaceCatalogSchema::CheckUpgrade(ICatalogUpgraderImpl*, int32_t) noe
     // A catalog identifies items by their names in capital letters, which i and the Turkish letter without a dot share.
     Statement same = connection().prepare(
         "SELECT group_concat(Name, ' and ') FROM (SELECT 1 AS Kind, Name FROM vorn_ObjectClasses "
-        "UNION ALL SELECT 2, DomainName FROM vorn_Domains) GROUP BY Kind, upper(Name) HAVING count(*) > 1");
+        "UNION ALL SELECT 2, DomainName FROM vorn_Domains) GROUP BY Kind, vorn_upper(Name) HAVING count(*) > 1");
     if (same.step())
       throw Failure(error::NotSupported, u"A catalog cannot distinguish the names " + same.text(0) + u".");
   });

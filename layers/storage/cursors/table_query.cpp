@@ -164,7 +164,7 @@ SqlClause TableQuery::clauseOf(std::u16string_view text) const {
 // still be columns of a query's tables. The names of a table's rowid are qualified, because SQLite recognizes them
 // alone only if there is no other table.
 std::string TableQuery::print(const TableSchema& table, const SqlClause& clause) const {
-  return toUtf8(clause.print([&](size_t index) -> std::u16string {
+  return toUtf8(withFileFunctions(clause.print([&](size_t index) -> std::u16string {
     const std::u16string& name = clause.columns()[index];
     const int field = result_ ? result_->resolve(name) : findField(table, name);
     if (field >= 0) {
@@ -175,7 +175,7 @@ std::string TableQuery::print(const TableSchema& table, const SqlClause& clause)
     const auto isName = [&](std::u16string_view other) { return FoldCaseEqual()(name, other); };
     const bool isRowId = !result_ && std::ranges::any_of(std::array{u"rowid", u"oid", u"_rowid_"}, isName);
     return isRowId ? toUtf16(objectId()) : std::u16string();
-  }));
+  })));
 }
 
 void TableQuery::readFilter(const TableSchema& table, IQueryFilter* filter) {

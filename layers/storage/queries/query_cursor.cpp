@@ -30,14 +30,9 @@ QueryCursor::~QueryCursor() { setReading(false); }
 
 Ref<IRow> QueryCursor::nextRow() {
   if (failed(failure_)) throw Failure(failure_);
+  sqlite3_stmt* values = nullptr;
   try {
-    sqlite3_stmt* const values = step();
-    if (!values) {
-      stop(S_OK);
-      return nullptr;
-    }
-    for (const int column : inferredColumns_) schema_->requireInferredType(query_.fields()[column], values, column);
-    return isRecycling_ ? rows_.refill(values) : rows_.make(values);
+    values = step();
   } catch (const Failure& failure) {
     stop(failure.result);
     throw;
@@ -45,6 +40,13 @@ Ref<IRow> QueryCursor::nextRow() {
     stop(E_OUTOFMEMORY);
     throw;
   }
+  if (!values) {
+    stop(S_OK);
+    return nullptr;
+  }
+  // A value that cannot be read is reported, and the next call goes on with the next row.
+  for (const int column : inferredColumns_) schema_->requireInferredType(query_.fields()[column], values, column);
+  return isRecycling_ ? rows_.refill(values) : rows_.make(values);
 }
 
 sqlite3_stmt* QueryCursor::step() {

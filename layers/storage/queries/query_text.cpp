@@ -53,7 +53,7 @@ size_t skipName(Tokens tokens, size_t at) {
   return at + 1;
 }
 
-std::string sqlOf(std::u16string_view clause) { return toUtf8(SqlClause(clause).print()); }
+std::string sqlOf(std::u16string_view clause) { return toUtf8(withFileFunctions(SqlClause(clause).print())); }
 std::string sqlOf(Tokens tokens) {
   return sqlOf({tokens.front().text.data(), tokens.back().text.data() + tokens.back().text.size()});
 }
@@ -176,7 +176,7 @@ QueryClauses::QueryClauses(const QueryText& text)
   for (const std::u16string& item : splitSqlList(isBlankClause(list) ? u"*" : list)) items.push_back(readItem(item));
 
   if (!isBlankClause(text.whereClause)) condition = sqlOf(text.whereClause);
-  if (!isBlankClause(text.postfix)) postfix = toUtf8(postfixClause(text.postfix).print());
+  if (!isBlankClause(text.postfix)) postfix = toUtf8(withFileFunctions(postfixClause(text.postfix).print()));
 }
 
 }  // namespace vorn::storage

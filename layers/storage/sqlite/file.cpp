@@ -197,9 +197,7 @@ Database connect(const std::string& path, int flags, const char* vfs = vfsWithSa
   // tables.
   require(sqlite3_db_config(opened, SQLITE_DBCONFIG_TRUSTED_SCHEMA, 1, nullptr), database, path);
   require(sqlite3_db_config(opened, SQLITE_DBCONFIG_DEFENSIVE, 1, nullptr), database, path);
-  check(registerSqlFunctions(opened));
-  // Without this, a row that REPLACE deletes would stay in the spatial index.
-  require(sqlite3_exec(opened, "PRAGMA recursive_triggers = ON", nullptr, nullptr, nullptr), database, path);
+  check(registerFileFunctions(opened));
   // Insertions into a large spatial index touch pages all over it. The default of 2 MB would write and read them again
   // and again. The memory is allocated as it is needed.
   require(sqlite3_exec(opened, "PRAGMA cache_size = -32768", nullptr, nullptr, nullptr), database, path);

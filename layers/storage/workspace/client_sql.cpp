@@ -12,6 +12,16 @@
 
 namespace vorn::storage {
 
+bool replacesRows(std::u16string_view sql) {
+  SqlTokenizer tokens(sql);
+  for (SqlToken token = tokens.next(); token.kind != SqlToken::End;) {
+    const SqlToken next = tokens.next();
+    if (token.isWord(u"REPLACE") && !next.isSymbol(u'(')) return true;
+    token = next;
+  }
+  return false;
+}
+
 std::string translateClientSql(std::u16string_view sql) {
   std::vector<SqlToken> tokens;
   for (SqlTokenizer rest(sql); tokens.empty() || tokens.back().kind != SqlToken::End;) {
@@ -47,7 +57,8 @@ std::string translateClientSql(std::u16string_view sql) {
     if (inAssignments && !depth && (token.isWord(u"SET") || token.isSymbol(u',')))
       while (tokens[i + 1].kind != SqlToken::End && tokens[i + 2].isSymbol(u'.')) i += 2;
   }
-  return toUtf8(result);
+  // The definition of a view or an index must mean the same to other programs.
+  return toUtf8(isDefinition ? result : withFileFunctions(result));
 }
 
 }  // namespace vorn::storage

@@ -11,4 +11,7 @@ namespace vorn::storage {
 // for NOCASE in a definition. Throws NotSupported for VACUUM and InvalidSql for chained collations.
 std::string translateClientSql(std::u16string_view sql);
 
+// Whether the statement deletes rows that conflict with those that it writes: REPLACE INTO, or OR REPLACE.
+bool replacesRows(std::u16string_view sql);
+
 }  // namespace vorn::storage

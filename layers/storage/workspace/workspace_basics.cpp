@@ -53,7 +53,17 @@ HRESULT WorkspaceBasics::ExecuteSQL(BSTR statement) noexcept {
       if (isDeltaTable(connection(), idOfClass(connection(), toUtf16(written))))
         throw Failure(error::LockRefused, toUtf16(written) + u" can be changed only by edit sessions.");
     const auto before = connection().schemaMark();
-    foreign.run();
+    if (replacesRows(view(statement))) {
+      // Otherwise the deleted rows would stay in the spatial index. Other statements must not do this: a trigger that
+      // changes its own row would run without end.
+      connection().run("PRAGMA recursive_triggers = ON");
+      const std::unique_ptr<Connection, void (*)(Connection*)> restore(&connection(), [](Connection* own) {
+        static_cast<void>(guard([&] { own->run("PRAGMA recursive_triggers = OFF"); }));
+      });
+      foreign.run();
+    } else {
+      foreign.run();
+    }
     if (connection().schemaMark() != before) {
       requireUniqueNames(connection());
       for (const DroppedTable& table : findDroppedTables(connection())) {
