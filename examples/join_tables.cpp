@@ -22,8 +22,8 @@ int main() {
   // Joining backwards, from the trees to their species, gives one row for each tree.
   Ref<IRelQueryTable> opened;
   check(make<IRelQueryTableFactory>(CLSID_RelQueryTableFactory)
-            ->Open(relationship.get(), VARIANT_FALSE, nullptr, nullptr, nullptr, VARIANT_FALSE, VARIANT_TRUE,
-                   opened.out()));
+            ->Open(relationship.get(), VARIANT_FALSE, nullptr, nullptr, nullptr, /*doNotPushJoinToDB*/ VARIANT_FALSE,
+                   /*leftOuterJoin*/ VARIANT_TRUE, opened.out()));
   const auto joined = as<ITable>(opened);
 
   // Its fields are named after their tables. The tallest trees come first.

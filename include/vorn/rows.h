@@ -30,13 +30,15 @@ struct WKSEnvelope;
 //   String, GUID, GlobalID             VT_BSTR
 //   Date, DateOnly, TimeOnly           VT_DATE
 //   OID                                VT_I4 or VT_I8; IRow::get_OID returns either
-//   Geometry, Blob, TimestampOffset    VT_UNKNOWN: IGeometry, IByteBufferStream, ITimestampOffset
+//   Geometry, Blob, Raster             VT_UNKNOWN: IGeometry, IByteBufferStream, IRasterValue
+//   TimestampOffset                    VT_UNKNOWN: ITimestampOffset
+//   XML                                VT_ARRAY | VT_UI1: the bytes of the document
 struct IRowBuffer : IUnknown {
   static constexpr Guid iid{"93684651-1A83-11D1-8802-0000F877762D"};
   // Returns VT_NULL for a null value, and VT_EMPTY for a field that was not fetched or, in a new row, not set. An
   // object is shared with the row, not copied. A bad index fails with error::FieldNotFound.
   virtual HRESULT get_Value(int32_t index, VARIANT* value) noexcept = 0;
-  // Sets a value in memory, converted to the field's type (error::ValueTypeMismatch). Also fails with
+  // Sets a value in memory, converted to the field's type (error::ValueTypeMismatch, or E_INVALIDARG). Also fails with
   // error::FieldNotNullable, error::FieldNotEditable (as for the ObjectID), or error::IndexOutOfRange if the index
   // is bad or the field was not fetched. It checks neither the field's domain nor the length of a string. For the
   // shape field it acts as IFeature::putref_Shape.

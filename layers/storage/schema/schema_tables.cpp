@@ -90,9 +90,11 @@ const char* declarationOf(system_columns::Type type) {
       return "DATETIME TEXT";
     case Blob:
       return "BLOB";
-    default:
-      return "INTEGER";
+    case Integer:
+    case Optional:
+      break;
   }
+  return "INTEGER";
 }
 
 std::string creationSql(const SystemTable& table) {

@@ -242,6 +242,9 @@ void upgradeFormat(const Database& database, const std::string& path) {
     require(sqlite3_exec(database.get(), sql.c_str(), nullptr, nullptr, nullptr), database, path);
   };
   if (format() == kFormatVersion) return;
+  if (sqlite3_db_readonly(database.get(), "main"))
+    throwFileError(error::ReadOnly,
+                   "The workspace has an older format, and must first be opened by a user who may write it", path);
   run("BEGIN IMMEDIATE");
   const int current = format();
   requireKnownFormat(current, path);
