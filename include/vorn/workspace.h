@@ -101,10 +101,10 @@ inline constexpr Guid CLSID_LocalWorkspaceFactory{"71FE75F0-EA0C-4406-873E-B7D53
 inline constexpr Guid CLSID_ScratchWorkspaceFactory{"7F2BC55C-B902-43D0-A566-AA47EA9FDA2C"};
 // vornFileSystemWorkspace: edits stay pending until they are saved, and can be redone. See IWorkspaceEdit2.
 inline constexpr Guid CLSID_FolderWorkspaceFactory{"A06ADB96-D95C-11D1-AA81-00C04FA33A15"};
-// vornRemoteDatabaseWorkspace
-inline constexpr Guid CLSID_ServerWorkspaceFactory{"D9B4FA40-D6D9-11D1-AA81-00C04FA33A15"};
 // Like local workspaces. The catalog reads its tables one by one while such a workspace is being edited.
 inline constexpr Guid CLSID_PersonalWorkspaceFactory{"DD48C96A-D92A-11D1-AA81-00C04FA33A15"};
+// The last two: vornRemoteDatabaseWorkspace.
+inline constexpr Guid CLSID_ServerWorkspaceFactory{"D9B4FA40-D6D9-11D1-AA81-00C04FA33A15"};
 inline constexpr Guid CLSID_SqlWorkspaceFactory{"5297187B-FD2B-4A5F-8991-EB3F6F1CA502"};
 
 // Opens and creates tables. Names are case-insensitive. Opening a table twice returns the same object.
