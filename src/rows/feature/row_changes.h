@@ -46,6 +46,7 @@ class RowChanges : public FeatureEntry<RowChanges, IRowChanges, IRowChangesImpl>
   // Returns whether it was. The values that an edit has computed don't count: one piece of a split must not be stored
   // again without the others. A table without a history may have taken back any write, so none is forgotten then.
   bool forgetTakenBack(int32_t index, ITableWriteHistory* history) noexcept;
+  void reserveWrites() { writes_.reserve(writes_.size() + editOriginals_.size()); }  // onWritten then cannot fail
   void onWritten(int64_t number);  // call it before mergeOriginalValues
   void onComputed() noexcept { writes_.clear(); }
   // The field has got a value that this row object has not stored.

@@ -65,6 +65,7 @@ HRESULT RowStore::store(Notify&& notify) noexcept {
     if (succeeded(result)) result = closed;
   }
   RETURN_IF_FAILED(result);
+  RETURN_IF_FAILED(guard([&] { entry<RowChanges>().reserveWrites(); }));
   RETURN_IF_FAILED(WriteToTable());
   return OnStored();
 }
