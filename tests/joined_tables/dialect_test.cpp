@@ -1,12 +1,16 @@
 // Where clauses are passed on in the SQL dialect of each table's workspace.
+#include "core/relationships/key_search.h"
+#include "core/sql/sql.h"
 #include "core/tables/dataset_defaults.h"
+#include "core/workspace/workspaces.h"
 #include "joined_tables/forest.h"
 
 namespace vorn::stored {
 namespace {
 
 // A workspace that writes [Name] LIKE 'o*' and has no UPPER. A backslash escapes one character of a pattern.
-class ForeignWorkspace final : public Implements<ForeignWorkspace, ISQLSyntax, Extends<LimitedWorkspace>> {
+class ForeignWorkspace final
+    : public Implements<ForeignWorkspace, ISQLSyntax, Refuse<ISqliteWorkspace>, Extends<LimitedWorkspace>> {
  public:
   static constexpr ClassInfo about{.name = u"ForeignWorkspace"};
   explicit ForeignWorkspace(Ref<IWorkspace> real) : Implements(std::move(real), INT32_MAX) {}
@@ -73,15 +77,42 @@ TEST_F(Forest, TranslatesClausesForAForeignTable) {
   struct {
     const char16_t *clause, *translated;
   } const cases[] = {
-      {u"Trees.Note LIKE 'o%_d'", u"Note LIKE 'o*?d'"},
-      {u"Trees.Note = 'o%' AND \"Trees\".\"Height\" > 1", u"Note = 'o%' AND Height > 1"},
-      {u"UPPER(Trees.Note) LIKE 'O%'", u"(Note) LIKE 'O*'"},
-      {u"upper (Trees.Note) = 'UPPER(x)' OR Height > 1", u" (Note) = 'UPPER(x)' OR Height > 1"},
+      {u"Trees.Note LIKE 'o%_d'", u"[Note] LIKE 'o*?d'"},
+      {u"Trees.Note = 'o%' AND \"Trees\".\"Height\" > 1", u"[Note] = 'o%' AND [Height] > 1"},
+      {u"UPPER(Trees.Note) LIKE 'O%'", u"([Note]) LIKE 'O*'"},
+      {u"upper (Trees.Note) = 'UPPER(x)' OR Height > 1", u" ([Note]) = 'UPPER(x)' OR [Height] > 1"},
   };
   for (const auto& [clause, translated] : cases) {
     foreign->table().searches.clear();
     next(search(join, where(clause)));
     EXPECT_EQ(foreign->table().searches, std::vector<std::u16string>{translated});
+  }
+}
+
+TEST_F(Forest, SearchesAForeignTableForKeysThatItsDatabaseCanCompare) {
+  insert(trees, {{}, Variant(60.0), u"lime", u"5", Variant::null()});
+  insert(trees, {{}, Variant(70.0), u"lime", u"5 oaks", Variant::null()});
+  const auto foreign = make<ForeignTable, ForeignTable>(trees);
+  const auto table = query<ITable>(Ref<IDataset>(foreign));
+  struct {
+    const char16_t *field, *other;
+    Variant key;
+    const char16_t* clause;
+    std::vector<int64_t> found;
+  } const cases[] = {
+      {u"Species", u"Code", u"q", u"[Species] = 'q'", {1, 4}},
+      {u"Height", u"Code", u"20", u"[Height] = 20", {2}},
+      {u"Note", u"OBJECTID", 5, u"", {6}},  // strings and numbers are compared in memory
+  };
+  for (const auto& [field, other, key, clause, found] : cases) {
+    KeyField target(*table, field);
+    target.relateTo(KeyField(*species, other));
+    KeySearch keys(target);
+    keys.add(key);
+    foreign->table().searches.clear();
+    EXPECT_EQ(oidsOf(keys.open(where(u"OBJECTID > 0").get())), found);
+    EXPECT_EQ(foreign->table().searches.size(), 1);
+    EXPECT_EQ(foreign->table().searches.front(), bothClauses(u"OBJECTID > 0", clause));
   }
 }
 

@@ -2,6 +2,7 @@
 
 #include <vorn/class_ids.h>
 #include <vorn/cursors.h>
+#include <vorn/errors.h>
 #include <vorn/id_sets.h>
 #include <vorn/query.h>
 
@@ -27,19 +28,35 @@ class KeySearchCursor final : public Implements<KeySearchCursor, ReadingCursor, 
         filter_(std::move(filter)),
         whereClause_(ask(*filter_, &IQueryFilter::get_WhereClause)),
         recycling_(recycling) {
+    if (target_.needsMemory()) {
+      wanted_.insert(keys_.begin(), keys_.end());
+      check(filter_->AddField(BString(target_.name())));
+    }
     offerFeaturesOf(&target_.table());
     searches_.start();
     fields_ = ask(*searches_.current(), &ICursor::get_Fields);
   }
 
   IFields* fields() const noexcept { return fields_.get(); }
-  Ref<IRow> nextRow() { return searches_.nextRow(); }
+  Ref<IRow> nextRow() {
+    Ref<IRow> row = searches_.nextRow();
+    while (row && !isWanted(*row)) row = searches_.nextRow();
+    return row;
+  }
 
  private:
+  bool isWanted(IRow& row) const {
+    if (wanted_.empty()) return true;
+    const auto key = target_.keyOf(row, target_.indexIn(row));
+    return key && wanted_.contains(*key);
+  }
+
   Ref<ICursor> searchNextBatch() {
-    const auto batch = std::span(keys_).subspan(position_, std::min(keysPerSearch_, keys_.size() - position_));
+    const size_t most = wanted_.empty() ? keysPerSearch_ : keys_.size();
+    const auto batch = std::span(keys_).subspan(position_, std::min(most, keys_.size() - position_));
     if (batch.empty()) return nullptr;
-    check(filter_->put_WhereClause(BString(bothClauses(whereClause_.view(), target_.condition(batch)))));
+    if (wanted_.empty())
+      check(filter_->put_WhereClause(BString(bothClauses(whereClause_.view(), target_.condition(batch)))));
     Ref<ICursor> found;
     check(target_.table().Search(filter_.get(), recycling_, found.out()));
     if (!found) throw Failure(E_FAIL, u"The search returned no cursor.");
@@ -53,7 +70,8 @@ class KeySearchCursor final : public Implements<KeySearchCursor, ReadingCursor, 
   const Ref<IQueryFilter> filter_;
   const BString whereClause_;  // the caller's own
   const VARIANT_BOOL recycling_;
-  size_t position_ = 0;  // the index of the first key of the next batch
+  std::unordered_set<RelationKey, RelationKey::Hash> wanted_;  // all keys, if only memory can compare them
+  size_t position_ = 0;                                        // the index of the first key of the next batch
   SearchSeries searches_{[this] { return searchNextBatch(); }};
   Ref<IFields> fields_;
 };
@@ -94,7 +112,11 @@ void KeySearch::add(const std::optional<RelationKey>& key) {
 
 Ref<ICursor> KeySearch::open(IQueryFilter* filter, VARIANT_BOOL recycling) const {
   Ref<IQueryFilter> own = selections::copyOfFilter(filter);
-  const size_t batchSize = limitsRows(filter) ? keys_.size() : keysPerSearch_;
+  const bool isLimited = limitsRows(filter);
+  if (isLimited && target_.needsMemory())
+    throw Failure(error::NotSupported,
+                  u"The database cannot compare the keys, so a search for them cannot be limited.");
+  const size_t batchSize = isLimited ? keys_.size() : keysPerSearch_;
   if (!keys_.empty()) return make<KeySearchCursor, ICursor>(target_, keys_, batchSize, std::move(own), recycling);
 
   Ref<IEmptyCursorImpl> empty;

@@ -40,7 +40,8 @@ class KeySearch {
   void add(const std::optional<RelationKey>& key);  // must come from the target's keyOf
 
   // Opens a cursor that searches for the keys in batches. Without keys it searches nothing. `filter` may be null and
-  // is not changed. Its order holds among the rows of each key. If it limits the rows, all keys form one batch.
+  // is not changed. Its order holds among the rows of each key. If it limits the rows, all keys form one batch, and
+  // keys that only memory can compare fail with error::NotSupported.
   Ref<ICursor> open(IQueryFilter* filter = nullptr, VARIANT_BOOL recycling = VARIANT_FALSE) const;
   // Returns all rows that are found, in a set that is reset.
   Ref<ISet> rows() const;

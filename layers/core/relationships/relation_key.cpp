@@ -13,8 +13,10 @@
 #include "core/schema/field_lookup.h"
 #include "core/schema/field_types.h"
 #include "core/schema/stored_values.h"
+#include "core/schema/values.h"
 #include "core/sql/sql.h"
 #include "core/sql/sql_values.h"
+#include "core/workspace/workspaces.h"
 #include "framework/text/text.h"
 #include "framework/text/utf8.h"
 #include "framework/text/value_text.h"
@@ -116,6 +118,7 @@ KeyField::KeyField(ITable& table, int32_t index)
   type_ = other_ = ask(*field, &IField::get_Type);
   comparesNumbers_ = holdsNumbers(type_);
   comparison_ = comparisonOf(table, index);
+  takesSqliteClauses_ = vorn::takesSqliteClauses(table);
   isConverted_ = comparison_ == ColumnComparison::IgnoringCase;
   ignoresCase_ = isConverted_ || comparesWithoutCase(table, type_);
 }
@@ -152,6 +155,8 @@ std::optional<RelationKey> KeyField::keyOfString(std::u16string_view text) const
   if (!comparesNumbers_) {
     constexpr size_t kDayLength = std::u16string_view(u"2024-05-31").size();
     if (mayLackTime() && text.size() == kDayLength) return std::nullopt;  // a search would take it for midnight
+    if (isGuid(type_) && !takesSqliteClauses_ && !FdaCoreUtil::ValidateGuidFormat(text))
+      return std::nullopt;  // other databases refuse to compare it
     return RelationKey(sqlText(text), ignoresCase_);
   }
   const std::string digits = toUtf8(text);
@@ -184,7 +189,8 @@ std::optional<RelationKey> KeyField::usableKeyOf(const VARIANT& value) const {
 }
 
 std::u16string KeyField::condition(std::span<const RelationKey> keys) const {
-  const std::u16string column = sqlName(name_);
+  if (needsMemory()) throw Failure(error::NotSupported, u"The database cannot compare the keys in " + name_ + u'.');
+  const std::u16string column = columnInClause(*table_, name_);
   std::u16string clause = column;
   const bool isOdd = type_ == vornFieldTypeString && comparison_ == ColumnComparison::Differently;
   if (isOdd) clause = u"CAST(" + column + u" AS TEXT)";

@@ -10,6 +10,7 @@
 #include <vorn/tables.h>
 
 #include "core/relationships/foreign_columns.h"
+#include "core/schema/field_types.h"
 
 namespace vorn {
 
@@ -55,7 +56,13 @@ class KeyField {
   // the same type, or both numbers.
   void relateTo(const KeyField& other) noexcept;
   // Whether a search for keys reads the whole table, even if the field has an index.
-  bool needsAllRows() const noexcept { return isConverted_ || comparison_ == ColumnComparison::Differently; }
+  bool needsAllRows() const noexcept {
+    return isConverted_ || comparison_ == ColumnComparison::Differently || needsMemory();
+  }
+  // Whether only keyOf can compare the keys, because the table's database does not convert values as SQLite does.
+  bool needsMemory() const noexcept {
+    return !takesSqliteClauses_ && (isConverted_ || (isDateType(type_) && !isDateType(other_)));
+  }
   // The columns that a search needs to find rows by this key: the ObjectID and this field.
   std::u16string idAndKeyColumns() const;
   // These find this field in a row of its table, which may have been read before the table gained or lost other fields.
@@ -74,7 +81,8 @@ class KeyField {
   bool comparesInSql(const KeyField& other) const noexcept;
   // Whether that comparison also finds empty strings, which are no keys.
   bool findsEmptyKeys() const noexcept { return comparison_ == ColumnComparison::EmptyAsValue; }
-  // Returns the where clause that selects the rows with one of these keys. There must be at least one.
+  // Returns the where clause that selects the rows with one of these keys. There must be at least one. Throws
+  // error::NotSupported if needsMemory.
   std::u16string condition(std::span<const RelationKey> keys) const;
 
  private:
@@ -94,6 +102,7 @@ class KeyField {
   vornFieldType type_, other_;
   ColumnComparison comparison_;
   bool comparesNumbers_, ignoresCase_;
+  bool takesSqliteClauses_;
   bool isConverted_;  // strings that are compared as numbers or without their case
 };
 

@@ -13,6 +13,7 @@
 #include "core/errors.h"
 #include "core/sql/sql.h"
 #include "core/sql/time_limit.h"
+#include "core/workspace/workspaces.h"
 #include "framework/cloning/cloning.h"
 #include "framework/text/utf8.h"
 #include "platform/answer.h"
@@ -74,7 +75,7 @@ std::u16string startOfIdClause(ITable* table) {
   BString field;
   check(table->get_OIDFieldName(field.out()));
   if (field.empty()) throw Failure(error::NoOidField);
-  return sqlName(field.view()) + u" IN (";
+  return columnInClause(*table, field.view()) + u" IN (";
 }
 
 }  // namespace

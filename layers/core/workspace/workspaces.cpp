@@ -5,7 +5,9 @@
 #include <vorn/back_end.h>
 #include <vorn/edit_sessions.h>
 #include <vorn/errors.h>
+#include <vorn/virtual_tables.h>
 
+#include "core/sql/sql.h"
 #include "framework/text/text.h"
 #include "platform/answer.h"
 #include "platform/or_throw.h"
@@ -75,6 +77,24 @@ Ref<ITable> openTableIn(IUnknown* workspace, BSTR name) {
 Ref<IWorkspace> workspaceOfTable(IUnknown* table) {
   const auto dataset = query<IDataset>(table);
   return dataset ? ask(*dataset, &IDataset::get_Workspace) : nullptr;
+}
+
+bool takesSqliteClauses(ITable& table) {
+  const Ref<IWorkspace> workspace = workspaceOfTable(&table);
+  return !workspace || query<ISqliteWorkspace>(workspace);
+}
+
+std::u16string columnInClause(ITable& table, std::u16string_view name) {
+  // Joins and query tables need the qualifiers of their fields, which quotes would make a part of the name.
+  const auto syntax =
+      takesSqliteClauses(table) || query<IVirtualTable>(&table) ? nullptr : query<ISQLSyntax>(workspaceOfTable(&table));
+  BString opening, closing;
+  if (!syntax || !hasValue(syntax->GetSpecialCharacter(vornSQLOpeningQuote, opening.out())) ||
+      !hasValue(syntax->GetSpecialCharacter(vornSQLClosingQuote, closing.out())) || opening.empty() || closing.empty())
+    return sqlName(name);
+  std::u16string column = opening.str();
+  for (const char16_t c : name) column.append(closing.view() == std::u16string_view(&c, 1) ? 2 : 1, c);
+  return column.append(closing.view());
 }
 
 Variant workspacePropertyValue(IWorkspace* workspace, int32_t group, int32_t id) {

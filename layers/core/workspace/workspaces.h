@@ -1,6 +1,8 @@
 // Queries on workspaces and their classes that need several interfaces, or an optional one.
 #pragma once
 
+#include <string>
+
 #include <vorn/ref.h>
 #include <vorn/workspace.h>
 
@@ -9,6 +11,15 @@ namespace vorn {
 Ref<IWorkspace> workspaceOfTable(IUnknown* table);
 // Throws error::TableNotFound if there is no such table.
 Ref<ITable> openTableIn(IUnknown* workspace, BSTR name);
+// Implemented by this library's own workspaces. Those of a host's back end pass where clauses to another database.
+struct ISqliteWorkspace : IUnknown {
+  static constexpr Guid iid{"5D0B6A52-93C7-4E1F-8B0D-6C2A7E41F9B3"};
+};
+// Whether where clauses on the table may use what only SQLite has. True for a table without a workspace.
+bool takesSqliteClauses(ITable& table);
+// Returns the name of a field for where clauses on the table. Other databases get it in the quotes of their dialect:
+// they reserve other words, and may change the case of a name without quotes.
+std::u16string columnInClause(ITable& table, std::u16string_view name);
 // Returns VT_EMPTY if the workspace is null or does not support the property. Throws if its value cannot be read.
 Variant workspacePropertyValue(IWorkspace* workspace, int32_t group, int32_t id);
 }  // namespace vorn

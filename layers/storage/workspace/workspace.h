@@ -5,6 +5,7 @@
 
 #include <vorn/events.h>
 
+#include "core/workspace/workspaces.h"
 #include "framework/events/connection_points.h"
 #include "storage/catalog/workspace_catalog.h"
 #include "storage/datasets/workspace_datasets.h"
@@ -47,7 +48,7 @@ class Workspace final
                         WorkspaceTableNames, WorkspaceExtensionDatasets, WorkspaceEditState, WorkspaceRelease,
                         WorkspaceOptions, WorkspaceReplicas, WorkspaceMetadata, WorkspaceMetadataEdit,
                         WorkspaceOwnMetadata, WorkspaceOwnMetadataEdit, WorkspaceNativeType, When<WorkspacePrivileges>,
-                        ConnectionPointContainer<IWorkspaceEditEvents>, Extends<WorkspaceBase>> {
+                        ISqliteWorkspace, ConnectionPointContainer<IWorkspaceEditEvents>, Extends<WorkspaceBase>> {
  public:
   static constexpr ClassInfo about{
       .clsid = Guid("6D0E9B7A-52C4-4E0B-9C1D-1A7F0B3C8E21"), .name = u"Workspace", .isCreatable = false};

@@ -241,15 +241,21 @@ std::u16string DeltaTable::translate(std::u16string_view clause) const {
       if (FoldCaseEqual()(qualifier.substr(qualifier.rfind(u'.') + 1), edited_.name.view()))
         field = names_.find(name.substr(point + 1));
     }
-    return field == names_.end() ? std::u16string() : sqlName(field->second);
+    return field == names_.end() ? std::u16string() : columnInClause(*table_, field->second);
   });
+}
+
+// Writes the names of the delta table's own fields for its database.
+std::u16string DeltaTable::inDialect(std::u16string_view condition) const {
+  const SqlClause read(condition);
+  return read.print([&](size_t column) { return columnInClause(*table_, read.columns()[column]); });
 }
 
 Ref<IQueryFilter> DeltaTable::filterFor(IQueryFilter* filter, std::u16string_view condition) const {
   const Ref<IQueryFilter> copy = selections::copyOfFilter(filter);
   check(copy->put_SubFields(BString(u"*")));
   const std::u16string where = translate(ask(*copy, &IQueryFilter::get_WhereClause).view());
-  check(copy->put_WhereClause(BString(bothClauses(where, condition))));
+  check(copy->put_WhereClause(BString(bothClauses(where, inDialect(condition)))));
   if (const auto definition = query<IQueryFilterDefinition>(copy))
     check(definition->put_PostfixClause(
         BString(translate(ask(*definition, &IQueryFilterDefinition::get_PostfixClause).view()))));
@@ -281,7 +287,7 @@ IdSet DeltaTable::findIds(std::u16string_view condition, IFIDSet* among) const {
   IdSet ids;
   const bool readsAll = among && ask(*among, &IFIDSet::Count) > kMostSearched;
   const std::u16string field = sqlName(ask(*table_, &ITable::get_OIDFieldName).view());
-  const auto cursor = search(newFilter(field, condition, readsAll ? nullptr : among).get());
+  const auto cursor = search(newFilter(field, inDialect(condition), readsAll ? nullptr : among).get());
   for (Ref<IRow> row; fetchRow(*cursor, row);) {
     const int64_t id = ask(*row, &IRow::get_OID);
     VARIANT_BOOL isAmong = VARIANT_TRUE;

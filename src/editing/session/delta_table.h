@@ -125,6 +125,7 @@ class DeltaTable {
   IFields& expectedFields();
   void create();
   std::u16string translate(std::u16string_view clause) const;
+  std::u16string inDialect(std::u16string_view condition) const;
 
   const EditedTable& edited_;
   IWorkspace* const workspace_;  // non-owning, like that of the edited table

@@ -9,6 +9,7 @@
 #include "core/schema/field_lookup.h"
 #include "core/sql/sql.h"
 #include "core/tables/searches.h"
+#include "core/workspace/workspaces.h"
 #include "framework/text/utf8.h"
 #include "platform/answer.h"
 #include "platform/or_throw.h"
@@ -85,11 +86,12 @@ std::vector<int32_t> distinctFieldsOf(IQueryFilter& filter, const EditedTable& t
 }
 
 // Removes up to `most` ids from the set, and returns a condition that excludes them.
-std::u16string excludeIds(std::u16string_view idField, IdSet& ids, int64_t most) {
+std::u16string excludeIds(const EditedTable& table, IdSet& ids, int64_t most) {
   std::vector<int64_t> some(most);
   some.resize(ids.copyFrom(INT64_MIN, some));
   for (const int64_t id : some) ids.remove(id);
-  return some.empty() ? u"" : sqlName(idField) + toUtf16(fmt::format(" NOT IN ({})", fmt::join(some, ",")));
+  if (some.empty()) return {};
+  return columnInClause(table.table, table.oidName.view()) + toUtf16(fmt::format(" NOT IN ({})", fmt::join(some, ",")));
 }
 
 }  // namespace
@@ -127,7 +129,7 @@ void SessionSearch::excludeRecorded(const EditedTable& table, IFIDSet* wanted) {
   // The results of a DISTINCT search have no ids by which to skip them.
   const int64_t most = distinctFields.empty() ? kMostExcluded : skipped.count();
   const BString clause = ask(*stored, &IQueryFilter::get_WhereClause);
-  const std::u16string isUntouched = excludeIds(table.oidName.view(), skipped, most);
+  const std::u16string isUntouched = excludeIds(table, skipped, most);
   check(stored->put_WhereClause(BString(bothClauses(clause.view(), isUntouched))));
 }
 

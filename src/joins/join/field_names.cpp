@@ -19,13 +19,13 @@ int32_t findField(ITable& table, std::u16string_view name) {
   return index;
 }
 
-// Replaces each column that is a field of the table by the result of `rename` for that field's name.
+// Replaces each column that is a field of the table by the SQL that `rename` returns for that field's name.
 std::u16string renameColumns(ITable& table, std::u16string_view whereClause, auto rename) {
   const SqlClause clause(whereClause, [&](std::u16string_view name) { return FindFieldUnquoted(table, name) >= 0; });
   const Ref<IFields> fields = ask(table, &ITable::get_Fields);
   return clause.print([&](size_t column) -> std::u16string {
     const int32_t field = FindFieldUnquoted(table, clause.columns()[column]);
-    return field < 0 ? u"" : sqlName(rename(ask(*fieldAt(*fields, field), &IField::get_Name).str()));
+    return field < 0 ? u"" : rename(ask(*fieldAt(*fields, field), &IField::get_Name).str());
   });
 }
 
@@ -85,10 +85,10 @@ std::u16string listFields(IFields& fields, std::span<const int32_t> indexes) {
 
 std::u16string qualifyColumns(ITable& table, std::u16string_view whereClause) {
   return renameColumns(table, whereClause,
-                       [&](const std::u16string& field) { return QualifyFieldName(&table, field); });
+                       [&](const std::u16string& field) { return sqlName(QualifyFieldName(&table, field)); });
 }
 std::u16string unqualifyColumns(ITable& table, std::u16string_view whereClause) {
-  return renameColumns(table, whereClause, [](const std::u16string& field) { return field; });
+  return renameColumns(table, whereClause, [&](const std::u16string& field) { return columnInClause(table, field); });
 }
 
 }  // namespace vorn::joins

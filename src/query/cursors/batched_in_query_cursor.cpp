@@ -12,6 +12,7 @@
 #include "core/tables/cursors.h"
 #include "core/tables/search_series.h"
 #include "core/tables/searches.h"
+#include "core/workspace/workspaces.h"
 #include "framework/cloning/cloning.h"
 #include "platform/or_throw.h"
 #include "platform/values/variant.h"
@@ -131,7 +132,7 @@ class BatchedInQueryCursorImpl final
     Ref<IField> field;
     check(fields->get_Field(index, field.out()));
     check(field->get_Type(&keyType_));
-    keyColumn_ = sqlName(view(keyField));
+    keyColumn_ = columnInClause(*table_, view(keyField));
     // The ObjectID is always fetched, because isFirstTime needs it.
     BString oidName;
     if (hasValue(table_->get_OIDFieldName(oidName.out())) && !oidName.empty()) check(filter_->AddField(oidName));

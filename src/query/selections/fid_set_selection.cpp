@@ -6,6 +6,7 @@
 #include "core/schema/field_lookup.h"
 #include "core/sql/sql.h"
 #include "core/tables/cursor_util.h"
+#include "core/workspace/workspaces.h"
 #include "framework/text/text.h"
 #include "platform/values/guid_text.h"
 #include "platform/values/variant.h"
@@ -86,7 +87,7 @@ class GlobalIdStore final : public IdStore {
     if (wanted.empty()) return ids;
     const RowRequest request{table_, copyOfFilter(nullptr)};
     fetchOnlyIds(request);
-    const std::u16string field = sqlName(fieldName().view());
+    const std::u16string field = columnInClause(*table_, fieldName().view());
     if (lists.GetStringLists().size() == 1)
       return readIds(*searchConditions(request, {field + u" IN (" + lists.GetStringLists().front() + u")"}));
     check(request.filter->AddField(fieldName()));

@@ -11,6 +11,7 @@
 #include "core/tables/id_list_limit.h"
 #include "core/tables/search_series.h"
 #include "core/tables/searches.h"
+#include "core/workspace/workspaces.h"
 #include "joins/table/base_tables.h"
 #include "platform/values/variant.h"
 
@@ -127,7 +128,7 @@ class SortedCursor final : public Implements<SortedCursor, ReadingCursor, When<F
   Ref<ICursor> searchRows(std::span<const int64_t> oids) const {
     std::u16string clause;
     if (oids.empty())
-      clause = sqlName(ask(*table_, &ITable::get_OIDFieldName).view()) + u" = -1";
+      clause = columnInClause(*table_, ask(*table_, &ITable::get_OIDFieldName).view()) + u" = -1";
     else
       check(CursorUtil::CreateIDWhereClause(table_.get(), oids, clause));
     check(filter_->put_WhereClause(BString(clause)));
