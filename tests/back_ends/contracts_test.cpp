@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include <vorn/data_statistics.h>
+#include <vorn/dataset_names.h>
 #include <vorn/selections.h>
 #include <vorn/statistics.h>
 #include <vorn/validation.h>
@@ -12,6 +13,7 @@
 #include "core/tables/row_copy.h"
 #include "core/tables/row_factory.h"
 #include "edit_sessions/sessions.h"
+#include "schema/samples.h"
 #include "support/overlay.h"
 
 namespace vorn::stored {
@@ -185,6 +187,17 @@ TEST_F(BackEndTest, ATableMayPutAShapeIntoItsRowsAsAnyInterface) {
   }
 }
 
+TEST_F(BackEndTest, AnObjectIdMustBeAnInteger) {
+  const auto row = getRow(trees_, 1);
+  VARIANT& value = SlotAccess().of(*query<IRowSetup>(row))[0].value;
+  value = VARIANT{};
+  EXPECT_EQ(ask(*row, &IRow::get_OID), -1);  // not set yet
+  value.vt = VT_R8, value.dblVal = 1;
+  int64_t id = 0;
+  EXPECT_EQ(row->get_OID(&id), error::ValueTypeMismatch);
+  EXPECT_THAT(lastError(), HasSubstr("no integer"));
+}
+
 TEST_F(BackEndTest, AStoreRepeatsWhatATableWithoutAHistoryMayHaveTakenBack) {
   const Without<ITableWriteHistory> limited(trees_);
   const auto session = query<IWorkspaceEdit>(workspace_);
@@ -250,7 +263,7 @@ TEST_F(BackEndTest, ANullRowEndsASearch) {
 
 // --- Copying -------------------------------------------------------------------------------------
 
-TEST_F(BackEndTest, CopiesRowsWithGlobalIdsOnlyThroughCursorsThatKeepThem) {
+TEST_F(BackEndTest, KeepsIdsOnlyThroughCursorsThatCan) {
   const auto copy = newTrees(workspace_, u"Copy");
   const auto cursor = openInsert(copy);
   const Without<ICursorImpl> limited(cursor);
@@ -263,10 +276,35 @@ TEST_F(BackEndTest, CopiesRowsWithGlobalIdsOnlyThroughCursorsThatKeepThem) {
   EXPECT_THAT(lastError(), HasSubstr("ICursorImpl"));
   EXPECT_EQ(count(copy), 0);
 
+  RowPump keeping(FieldMap{0, kShape, -1, kHeight, kSpecies}, *cursor, *newBuffer(copy, {}), RowPump::Ids::Keep);
+  EXPECT_EQ(guard([&] { keeping.pushAll(*search(trees_)); }), E_NOINTERFACE);
+  EXPECT_THAT(lastError(), HasSubstr("ICursorImpl"));
+  EXPECT_EQ(count(copy), 0);
+
   RowPump pump(FieldMap{-1, kShape, -1, kHeight, kSpecies}, *cursor, *newBuffer(copy, {}), RowPump::Ids::Keep);
   pump.pushAll(*search(trees_));
   pump.flush();
   EXPECT_EQ(count(copy), 2);
+}
+
+TEST_F(BackEndTest, CopiesHaveTheIndexesOfATableWithoutSubtypes) {
+  const auto source =
+      newTable(workspace_, u"Numbers",
+               newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"Number", vornFieldTypeInteger)}));
+  check(source->AddIndex(sample::index(u"ByNumber", {u"Number"}, true).get()));
+  const Without<IClassSubtypes> limited(source);
+  const auto name = create<IDatasetName>(CLSID_TableName);
+  check(name->put_Name(BString(u"Copy")));
+  check(name->putref_WorkspaceName(
+      query<IWorkspaceName>(ask(*query<IDataset>(workspace_), &IDataset::get_FullName)).get()));
+  EXPECT_EQ(create<IDataConverter>(CLSID_DataConverter)
+                ->ConvertTable(ask(*query<IDataset>(source), &IDataset::get_FullName).get(), nullptr,
+                               query<IName>(name).get(), nullptr, nullptr, 0, 0, nullptr),
+            S_OK)
+      << lastError();
+  int32_t found = -1;
+  check(ask(*openTable(workspace_, u"Copy"), &ITable::get_Indexes)->FindIndex(BString(u"ByNumber"), &found));
+  EXPECT_GE(found, 0);
 }
 
 // --- Descriptions of failures --------------------------------------------------------------------

@@ -99,7 +99,8 @@ const Claim kClaims[] = {
        setValue(row, 1, Variant(Ref<IGeometry>(place)));
        return xOf(row) > 1000;
      }},
-    {"IClassSubtypes", "Rows get no default values, and `CLSID_ObjectClassValidator` refuses the table.",
+    {"IClassSubtypes",
+     "Rows get no default values, copies get no subtypes, and `CLSID_ObjectClassValidator` refuses the table.",
      ofTable<IClassSubtypes>(),
      [](Site& site) {
        const auto validator = create<IValidationImpl>(CLSID_ObjectClassValidator);
@@ -122,7 +123,8 @@ const Claim kClaims[] = {
      [](Site& site) { return getRow(site.trees, 1)->Delete() == S_OK; }},
     {"IStoredClassImpl", "`CLSID_EditSession` cannot edit the table.", ofTable<IStoredClassImpl>(),
      [](Site& site) { return create<IEditSession>(CLSID_EditSession)->SetTable(site.trees.get()) == S_OK; }},
-    {"ICursorImpl", "Rows that have GlobalIDs cannot be copied into the table.",
+    {"ICursorImpl",
+     "Rows that have GlobalIDs cannot be copied into the table, and record sets cannot be saved as such a table.",
      [](Site& site) { return std::make_unique<Without<ICursorImpl>>(site.inserting); },
      [](Site& site) {
        return succeeded(guard([&] {
@@ -181,7 +183,10 @@ const Claim kClaims[] = {
        EXPECT_THAT(lastError(), testing::HasSubstr("ITableWrite"));
        return xOf(getRow(site.trees, 1)) == 500000;
      }},
-    {"IWorkspaceEdit", "`CLSID_EditSessionDataChanges` reports no changes.", ofWorkspace<IWorkspaceEdit>(),
+    {"IWorkspaceEdit",
+     "`CLSID_EditSessionDataChanges` refuses the workspace. Of others, it reports tables that implement `IDatasetEdit` "
+     "and `IEditSessionChanges`.",
+     ofWorkspace<IWorkspaceEdit>(),
      [](Site& site) {
        const auto changes = create<IDataChangesEx>(CLSID_EditSessionDataChanges);
        Ref<IEnumBSTR> names;

@@ -32,7 +32,7 @@ RowPump::RowPump(const FieldMap& map, ICursor& insert, IRowBuffer& buffer, Ids i
       globalIdField_(firstIndexOfType(*ask(buffer, &IRowBuffer::get_Fields), vornFieldTypeGlobalID)),
       plan_(*ask(buffer, &IRowBuffer::get_Fields), map),
       filled_(plan_, buffer, PlannedRow::Changes::Untracked),
-      ids_(keeping_ ? ids : Ids::New) {
+      ids_(ids) {
   // A cursor writes the new ids into the buffer, where they must not be taken for those of the next row.
   plan_.unsetUnmappedIds(*ask(buffer, &IRowBuffer::get_Fields));
 }
@@ -49,6 +49,11 @@ int64_t RowPump::bufferedId() const {
 int64_t RowPump::insert() {
   int64_t id = bufferedId();
   if (ids_ == Ids::KeepIfFirstRowHasOne) ids_ = id == -1 ? Ids::New : Ids::Keep;
+  if (ids_ != Ids::New && !keeping_) {
+    if (id != -1)
+      throw Failure(E_NOINTERFACE, u"The insert cursor cannot keep ObjectIDs, because it lacks ICursorImpl.");
+    ids_ = Ids::New;
+  }
   if (ids_ == Ids::New) {
     id = insertWithNewId();
   } else if (!insertWithId(id)) {

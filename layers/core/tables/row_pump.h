@@ -18,8 +18,8 @@ namespace vorn {
 
 class RowPump {
  public:
-  // Which ObjectIDs the rows get. A cursor without ICursorImpl keeps none. GlobalIDs are always kept: a row that has
-  // one fails if the cursor would replace it.
+  // Which ObjectIDs the rows get. GlobalIDs are always kept. A row with an id that is to be kept fails if the cursor
+  // lacks ICursorImpl, and would replace it.
   enum class Ids {
     // A stored table gives its next id to a row that has none (0, -1 or null). A row whose id is taken, as in a
     // one-to-many join, gets one from kFirstSubstituteId upwards, so that it does not take the id of a later row.

@@ -252,9 +252,8 @@ std::vector<int32_t> renameTakenDomains(IFields& fields, IWorkspace& workspace) 
 
 void copySubtypesAndIndexes(ITable& source, ITable& target, const FieldMap& map) {
   const auto from = query<IClassSubtypes>(&source), to = query<IClassSubtypes>(&target);
-  if (!from || !to) return;
   const std::vector<CopiedField> copied = namesOfCopied(source, target, map);
-  if (ask(*from, &IClassSubtypes::get_HasSubtype))
+  if (from && to && ask(*from, &IClassSubtypes::get_HasSubtype))
     copySubtypes(*from, *to, *ask(source, &ITable::get_Fields), *ask(target, &ITable::get_Fields),
                  query<IWorkspaceDomains>(workspaceOfTable(&target)).get(), copied);
   copyIndexes(source, target, copied);

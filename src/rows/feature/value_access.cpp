@@ -123,7 +123,11 @@ HRESULT ValueAccess::get_HasOID(VARIANT_BOOL* has) noexcept { return answer(has,
 
 HRESULT ValueAccess::get_OID(int64_t* oid) noexcept {
   RETURN_IF_FAILED(answer(oid, record().oid()));
-  return record().oidSlot() ? S_OK : E_FAIL;
+  const RowValueSlot* const slot = record().oidSlot();
+  if (!slot) return E_FAIL;
+  const VARTYPE type = slot->value.vt;
+  if (isWhole(type) || type == VT_EMPTY || type == VT_NULL) return S_OK;
+  return refuse<IRow>(error::ValueTypeMismatch, u"The table has given the row an ObjectID that is no integer.");
 }
 
 HRESULT ValueAccess::PutOID64(int64_t oid) noexcept {
