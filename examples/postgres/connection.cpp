@@ -9,6 +9,8 @@ HRESULT resultFor(std::string_view sqlState) {
   if (sqlState == "42601") return error::InvalidSql;
   if (sqlState == "42501") return error::NoPermission;
   if (sqlState == "23502") return error::FieldNotNullable;
+  if (sqlState == "22001") return error::FieldError;   // a string that is too long
+  if (sqlState == "55P03") return error::LockRefused;  // after lock_timeout
   return error::DatabaseError;
 }
 
@@ -25,7 +27,14 @@ Connection::Connection(const std::string& settings) : connection_(PQconnectdb(se
   if (PQstatus(connection_.get()) != CONNECTION_OK)
     throw Failure{error::DatabaseError, PQerrorMessage(connection_.get())};
   control("SET client_encoding TO 'UTF8'");
-  control("SET datestyle TO 'ISO'");  // the form of dates that this library reads
+  control("SET datestyle TO 'ISO'");    // the form of dates that this library reads
+  control("SET lock_timeout TO '5s'");  // otherwise a write waits for as long as another client holds the row
+}
+
+void Connection::control(const std::string& command) {
+  const Rows done = execute(command, {});
+  if (command == "COMMIT" && done.command() == "ROLLBACK")  // which the server does after a failure
+    throw Failure{error::DatabaseError, "The transaction had failed, so the server has rolled it back."};
 }
 
 Rows Connection::run(const std::string& statement, const Parameters& parameters) {

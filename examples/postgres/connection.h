@@ -29,6 +29,7 @@ class Rows {
  public:
   explicit Rows(PGresult* result) : result_(result, PQclear) {}
   int count() const { return PQntuples(result_.get()); }
+  std::string command() const { return PQcmdStatus(result_.get()); }
   std::optional<std::string> at(int row, int column) const {
     if (PQgetisnull(result_.get(), row, column)) return std::nullopt;
     return std::string(PQgetvalue(result_.get(), row, column), PQgetlength(result_.get(), row, column));
@@ -60,9 +61,9 @@ class Connection {
       throw;
     }
   }
-  // Runs a command that begins or ends a transaction or a savepoint.
-  void control(const char* command) { execute(command, {}); }
-  bool isInTransaction() const { return PQtransactionStatus(connection_.get()) == PQTRANS_INTRANS; }
+  // Runs a command that begins or ends a transaction or a savepoint, or that sets an option.
+  void control(const std::string& command);
+  bool isInTransaction() const { return PQtransactionStatus(connection_.get()) != PQTRANS_IDLE; }
 
  private:
   Rows execute(const std::string& statement, const Parameters& parameters);

@@ -4,7 +4,8 @@
 namespace postgres {
 namespace {
 
-// Reads all rows at once. For very large tables, use DECLARE CURSOR and fetch some rows at a time.
+// Reads all rows at once, and returns them as they were then, also those that are deleted meanwhile. The cursors of
+// the library's own workspaces skip them. For very large tables, use DECLARE CURSOR and fetch some rows at a time.
 class Cursor final : public Object<ICursor> {
  public:
   Cursor(Ref<Table> table, Condition condition, bool canWrite)

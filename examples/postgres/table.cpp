@@ -18,6 +18,7 @@ vornFieldType fieldTypeOf(std::string_view type) {
   if (type == "real") return vornFieldTypeSingle;
   if (type == "double precision") return vornFieldTypeDouble;
   if (type == "timestamp without time zone") return vornFieldTypeDate;
+  if (type == "uuid") return vornFieldTypeGUID;
   return vornFieldTypeString;
 }
 
@@ -57,6 +58,9 @@ void Table::addColumn(IFieldsEdit& fields, const std::string& name, std::string_
                       const std::string& comment) {
   const auto index = static_cast<int32_t>(columns_.size());
   const auto field = make<IFieldEdit>(CLSID_Field);
+  int32_t known = -1;
+  check(fields.FindField(BString(utf16(name)), &known));
+  if (known >= 0) throw Failure{error::FieldExists, "Two columns differ only in the case of their name, " + name + "."};
   check(field->put_Name(BString(utf16(name))));
   if (name == "objectid") {
     oidField_ = index;
@@ -80,7 +84,7 @@ void Table::addColumn(IFieldsEdit& fields, const std::string& name, std::string_
     check(field->put_Type(fieldTypeOf(type)));
     check(field->put_IsNullable(flag(isNullable)));
     check(field->get_VarType(&valueType));
-    columns_.push_back({name, static_cast<VARTYPE>(valueType)});
+    columns_.push_back({name, static_cast<VARTYPE>(valueType), type == "uuid"});
   }
   check(fields.AddField(field.get()));
 }
@@ -97,7 +101,10 @@ HRESULT Table::get_CLSID(IUID** clsid) noexcept {
 
 Rows Table::select(const Condition& condition) const {
   std::string list;
-  for (const Column& column : columns_) list += (list.empty() ? "" : ", ") + quoteName(column.name);
+  for (const Column& column : columns_) {
+    const std::string name = quoteName(column.name);
+    list += (list.empty() ? "" : ", ") + (column.isGuid ? "'{' || upper(" + name + "::text) || '}'" : name);
+  }
   return connection_->run(
       "SELECT " + list + " FROM " + quoteName(name_) + " WHERE " + condition.where + condition.order,
       condition.parameters);

@@ -87,6 +87,7 @@ class Table final : public Object<TableBase, DatasetBase, IGeoDataset, IClassRow
   struct Column {
     std::string name;
     VARTYPE type;  // of the values; VT_UNKNOWN for shapes
+    bool isGuid = false;
   };
   struct Assignment {
     std::string column;

@@ -15,7 +15,8 @@ std::string textOf(const VARIANT& value) {
     throw Failure{error::ValueTypeMismatch, "NaN cannot be stored."};
   Variant text;
   check(VariantChangeTypeEx(&text, &value, kAnyLocale, 0, VT_BSTR));
-  return utf8(view(text.bstrVal));
+  const bool isOnDayZero = value.vt == VT_DATE && std::trunc(value.date) == 0;  // whose text lacks the day
+  return (isOnDayZero ? "1899-12-30 " : "") + utf8(view(text.bstrVal));
 }
 
 int64_t idOf(IRow& row) {
@@ -29,6 +30,8 @@ int64_t idOf(IRow& row) {
 HRESULT Table::CreateRow(IRow** row) noexcept {
   return attempt([&] {
     const Rows next = connection_->run("SELECT nextval(pg_get_serial_sequence($1, 'objectid'))", {{quoteName(name_)}});
+    if (!next.at(0, 0))
+      throw Failure{error::NotSupported, "The column objectid has no sequence, as bigserial makes it."};
     const int64_t id = std::stoll(*next.at(0, 0));
     std::vector<Variant> values(columns_.size());
     values[oidField_] = Variant(id);
