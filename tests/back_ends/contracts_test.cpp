@@ -12,6 +12,7 @@
 #include "bulk_load/loading.h"
 #include "core/tables/row_copy.h"
 #include "core/tables/row_factory.h"
+#include "core/workspace/workspaces.h"
 #include "edit_sessions/sessions.h"
 #include "schema/samples.h"
 #include "support/overlay.h"
@@ -136,6 +137,7 @@ class RowWrite final : public Overlay<IClassRowWrite> {
 };
 
 TEST_F(BackEndTest, EditSessionsRecordInsertedRowsUnderTheIdsThatTheTableReturns) {
+  const Without<ISqliteWorkspace> foreign(workspace_);  // conditions are written for another database
   const StoredRows rows(trees_);
   const auto session = newSession(trees_);
   const auto edited = tableOf(session);
