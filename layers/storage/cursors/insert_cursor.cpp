@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "core/tables/new_ids.h"
 #include "framework/text/text.h"
 
 namespace vorn::storage {
@@ -74,17 +75,15 @@ BString InsertCursor::chooseGlobalId(bool keep) {
   return keep && given.vt == VT_BSTR && given.bstrVal ? view(given.bstrVal) : newGlobalId();
 }
 
-// Writes the new row's ids to the buffer, and its ObjectID to `oid`, which may be null. The row is inserted by now, so
-// it is no failure if the buffer has no place for them, like a row that was fetched without its ObjectID.
+// Returns the new row's ObjectID in `oid`, which may be null, and both ids to the buffer. The row is inserted by now,
+// so it is no failure if the buffer does not take them.
 void InsertCursor::returnIds(IRowBuffer& buffer, int64_t id, const BString& globalId, VARIANT* oid) noexcept {
   if (oid) VariantInit(oid);
   if (schema_->key < 0) return;
   const bool isShort = id == static_cast<int32_t>(id);
   if (oid) *oid = isShort ? Variant(static_cast<int32_t>(id)).detach() : Variant(id).detach();
-  const auto row = query<IRowBufferImpl>(&buffer);
-  if (!row) return;
-  static_cast<void>(row->PutOID64(id));
-  if (!globalId.empty()) static_cast<void>(row->PutDesignatedGuid(globalId));
+  if (const auto ids = query<INewRowIds>(&buffer))
+    static_cast<void>(ids->PutNewIds(id, globalId.empty() ? nullptr : BSTR(globalId)));
 }
 
 HRESULT InsertCursor::Flush() noexcept {

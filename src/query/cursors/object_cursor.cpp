@@ -11,6 +11,7 @@
 #include "core/errors.h"
 #include "core/schema/field_lookup.h"
 #include "core/tables/cursors.h"
+#include "core/tables/new_ids.h"
 #include "core/workspace/workspaces.h"
 #include "platform/answer.h"
 #include "platform/values/variant.h"
@@ -241,29 +242,27 @@ int64_t ObjectCursor::insertRecord(IRowBuffer* buffer, Keep keep) {
   return toId(keep.oid ? valueAt(*buffer, oidField_) : oid);
 }
 
-// Copies the buffer's values to the row, and the row's new ids back to the buffer, unless it was fetched without them.
+// Copies the buffer's values to the row, and returns the row's new ids to the buffer.
 void ObjectCursor::copyValues(IRowBuffer* from, IRow* to) {
-  const auto source = query<IRowBufferImpl>(from), target = query<IRowBufferImpl>(to);
+  const auto target = query<IRowBufferImpl>(to);
   if (!target) throw Failure(E_NOINTERFACE);
   const auto feature = query<IFeatureBufferImpl>(to);
   int32_t shapeField = -1;
   if (feature) check(feature->get_ShapeFieldIndex(&shapeField));
   const Ref<IFields> given = ask(*from, &IRowBuffer::get_Fields), wanted = ask(*to, &IRowBuffer::get_Fields);
   for (int32_t index = 0; index < fieldCount_; ++index) {
-    if (index == oidField_) {
-      if (source) static_cast<void>(source->PutOID64(toId(valueAt(*to, index))));
-      continue;
-    }
+    if (index == oidField_ || index == globalIdField_) continue;
     const int32_t place = placeOf(index, *wanted, *given);
     if (place < 0) continue;
-    if (index == globalIdField_) {
-      const Variant globalId = valueAt(*to, index);
-      if (source && globalId.vt == VT_BSTR) static_cast<void>(source->PutGuidValue(place, globalId.bstrVal));
-    } else if (const Variant value = valueAt(*from, place); value.vt != VT_EMPTY) {
+    if (const Variant value = valueAt(*from, place); value.vt != VT_EMPTY) {
       const auto geometry = objectIn<IGeometry>(value);
       check(index == shapeField ? feature->SetShape(geometry.get()) : target->WriteValue(index, &value));
     }
   }
+  const auto ids = oidField_ < 0 ? nullptr : query<INewRowIds>(from);
+  if (!ids) return;
+  const Variant globalId = globalIdField_ < 0 ? Variant() : valueAt(*to, globalIdField_);
+  static_cast<void>(ids->PutNewIds(toId(valueAt(*to, oidField_)), globalId.vt == VT_BSTR ? globalId.bstrVal : nullptr));
 }
 
 }  // namespace vorn

@@ -133,6 +133,8 @@ int64_t MemTableRows::append(Ref<IRow> row, RowId id) {
       check(query<IRowBufferImpl>(row)->PutOID64(lastId_ + 1));
     }
     oid = ask(*row, &IRow::get_OID);
+    // The row keeps this ObjectID when somebody inserts it into another table; see INewRowIds.
+    if (const auto status = query<IRowStatusImpl>(row)) check(status->put_FieldChangeState(schema().roles().oid, 0));
   }
   transformers_.apply(row.get());
   if (const auto changes = query<IRowChangesImpl>(row)) check(changes->put_AllChanged(VARIANT_FALSE));

@@ -136,8 +136,24 @@ HRESULT ValueAccess::PutOID64(int64_t oid) noexcept {
   RowValueSlot* slot = record().oidSlot();
   if (!slot) return error::IndexOutOfRange;
   Variant next = variantOfId(oid);
+  if (!wholeNumberOf(slot->value)) slot->changed = 1;  // an id that was read and is replaced stays unmarked
   std::swap(slot->value, static_cast<VARIANT&>(next));
-  slot->changed = 1;
+  return S_OK;
+}
+
+// Only a buffer has no ObjectID, or one that is marked as changed. That of a new row object is marked until Store.
+HRESULT ValueAccess::PutNewIds(int64_t oid, BSTR globalId) noexcept {
+  const RowValueSlot* const id = record().oidSlot();
+  if (!id || record().isNew() || (!id->changed && wholeNumberOf(id->value))) return S_FALSE;
+  RETURN_IF_FAILED(PutOID64(oid));
+  if (!globalId) return S_OK;
+  // The table may have lost fields since the buffer was made, so only the buffer's own fields say where the id belongs.
+  for (int32_t index = 0; index < record().fieldCount(); ++index) {
+    vornFieldType type{};
+    IField* const field = record().peekField(index);
+    if (field && succeeded(field->get_Type(&type)) && type == vornFieldTypeGlobalID)
+      return PutGuidValue(index, globalId);
+  }
   return S_OK;
 }
 

@@ -1,12 +1,13 @@
 // Reads and writes values by field index. The values themselves are in the RowRecord.
 #pragma once
 
+#include "core/tables/new_ids.h"
 #include "rows/feature/feature_entry.h"
 
 namespace vorn {
 
 // This entry has all interfaces that extend IRowBuffer, so that they share one get_Value and one put_Value.
-class ValueAccess : public FeatureEntry<ValueAccess, IRow64, IFeature, IFeatureBuffer, IRowBufferImpl> {
+class ValueAccess : public FeatureEntry<ValueAccess, IRow64, IFeature, IFeatureBuffer, IRowBufferImpl, INewRowIds> {
  public:
   HRESULT get_Value(int32_t index, VARIANT* value) noexcept override;
   HRESULT put_Value(int32_t index, const VARIANT* value) noexcept override;
@@ -24,6 +25,8 @@ class ValueAccess : public FeatureEntry<ValueAccess, IRow64, IFeature, IFeatureB
   HRESULT PutOID64(int64_t oid) noexcept override;
   HRESULT PutDesignatedGuid(BSTR text) noexcept override;
   HRESULT PutGuidValue(int32_t index, BSTR text) noexcept override;
+
+  HRESULT PutNewIds(int64_t oid, BSTR globalId) noexcept override;
 
   // These forward to RowStore and FeatureShape.
   HRESULT Store() noexcept override;

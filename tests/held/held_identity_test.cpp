@@ -1,0 +1,101 @@
+// Row objects that a client copies to other tables, or holds while their keys or their whole table are replaced.
+#include <vorn/record_sets.h>
+
+#include "feature_edits/edited_classes.h"
+#include "framework/cloning/cloning.h"
+
+namespace vorn::stored {
+namespace {
+
+constexpr int32_t kGlobalId = kFriend + 1;
+
+class HeldIdentityTest : public EditedClassesTest, public testing::WithParamInterface<Guid> {
+ protected:
+  HeldIdentityTest() : EditedClassesTest(GetParam()) {}
+
+  Ref<ITable> tableWithGlobalIds(const char16_t* name) { return table(name, newField(u"GID", vornFieldTypeGlobalID)); }
+  void startOperation() const {
+    check(edit->StartEditing());
+    check(edit->StartEditOperation());
+  }
+  void save() const {
+    EXPECT_EQ(edit->StopEditOperation(), S_OK) << lastError();
+    EXPECT_EQ(edit->StopEditing(VARIANT_TRUE), S_OK) << lastError();
+  }
+
+  const Ref<IWorkspaceEdit> edit = query<IWorkspaceEdit>(workspace);
+};
+
+TEST_P(HeldIdentityTest, RowsThatAreCopiedToAnotherTableKeepTheirIds) {
+  for (const bool edits : {false, true}) {
+    const auto trees = tableWithGlobalIds(edits ? u"Trees" : u"Shrubs"),
+               archive = tableWithGlobalIds(edits ? u"OldTrees" : u"OldShrubs");
+    for (int i = 0; i < 5; ++i) insert(trees, {{}, u"code"});
+    if (edits) startOperation();
+    const auto copies = openInsert(archive, false);
+    const auto copy = [&](const Ref<IRow>& row) {
+      const Variant id = valueOf(row, kId), globalId = valueOf(row, kGlobalId);
+      EXPECT_EQ(copies->InsertRow(row.get(), nullptr), S_OK) << lastError();
+      EXPECT_TRUE(equalValues(valueOf(row, kId), id));
+      EXPECT_TRUE(equalValues(valueOf(row, kGlobalId), globalId));
+    };
+    const auto moved = update(trees, where(u"OBJECTID IN (2, 3)"));
+    while (const auto row = next(moved)) {
+      copy(row);
+      EXPECT_EQ(moved->DeleteRow(), S_OK) << lastError();
+    }
+    const auto stored = getRow(trees, 5), created = createRow(trees, {{}, u"new"});
+    copy(stored);
+    setValue(stored, kCode, u"newer");
+    EXPECT_EQ(stored->Store(), S_OK) << lastError();
+    copy(created);
+    EXPECT_EQ(created->Store(), S_OK) << lastError();
+    copy(created);
+    EXPECT_EQ(created->Delete(), S_OK) << lastError();
+    if (edits) save();
+
+    EXPECT_EQ(sorted(oidsOf(search(trees))), (std::vector<int64_t>{1, 4, 5}));
+    EXPECT_TRUE(equalValues(valueOf(getRow(trees, 5), kCode), Variant(u"newer")));
+    EXPECT_EQ(count(archive), 5);
+  }
+}
+
+TEST_P(HeldIdentityTest, RowsOfARecordSetKeepTheirIdsToo) {
+  const auto trees = table(u"Trees"), archive = table(u"OldTrees");
+  for (int i = 0; i < 3; ++i) add(trees);
+  check(getRow(trees, 1)->Delete());
+  const auto set = create<IRecordSetInit>(CLSID_RecordSet);
+  check(set->SetSourceTable(trees.get(), nullptr));
+  check(query<IRecordSet2>(set)->Detach());
+  const auto read = [&] {
+    Ref<ICursor> rows;
+    check(query<IRecordSet>(set)->Search(VARIANT_FALSE, rows.out()));
+    return rows;
+  };
+  const std::vector<int64_t> before = oidsOf(read());
+  const auto copies = openInsert(archive, false), rows = read();
+  while (const auto row = next(rows)) EXPECT_EQ(copies->InsertRow(row.get(), nullptr), S_OK) << lastError();
+  EXPECT_EQ(oidsOf(read()), before);
+}
+
+TEST_P(HeldIdentityTest, ABufferReceivesTheIdsOfEachNewRow) {
+  const auto trees = tableWithGlobalIds(u"Trees");
+  const auto buffer = newBuffer(trees, {{}, u"code", u"ref", 1, 2});
+  for (const char16_t* dropped : {u"Code", u"Ref", u"Parent"}) {
+    Variant id;
+    ASSERT_EQ(openInsert(trees, false)->InsertRow(buffer.get(), id.out()), S_OK) << lastError();
+    EXPECT_TRUE(equalValues(valueOf(buffer, kId), id));
+    const auto stored = getRow(trees, id.lVal);
+    EXPECT_TRUE(equalValues(valueOf(buffer, kGlobalId), valueOf(stored, indexOf(trees, u"GID"))));
+    EXPECT_TRUE(equalValues(valueOf(stored, indexOf(trees, u"Friend")), Variant(2)));
+    check(trees->DeleteField(fieldOf(trees, dropped).get()));
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(, HeldIdentityTest, testing::Values(CLSID_LocalWorkspaceFactory, CLSID_FolderWorkspaceFactory),
+                         [](const auto& test) {
+                           return test.param == CLSID_FolderWorkspaceFactory ? "Folder" : "Local";
+                         });
+
+}  // namespace
+}  // namespace vorn::stored
