@@ -92,6 +92,22 @@ TEST_P(HeldIdentityTest, ABufferReceivesTheIdsOfEachNewRow) {
   }
 }
 
+TEST_P(HeldIdentityTest, AFeatureThatWasReadWithoutItsShapeCanBeStoredInALaterSession) {
+  const auto poles = features(u"Poles", vornGeometryPoint);
+  for (int i = 0; i < 2; ++i) place(poles, point(1, 2));
+  const Rows rows = rowsOf(poles, where(u"", u"OBJECTID, Code"));
+  ASSERT_EQ(rows.size(), 2);
+  startOperation();
+  for (const auto& row : rows) setValue(row, kCode, u"new");
+  EXPECT_EQ(rows[0]->Store(), S_OK) << lastError();
+  EXPECT_EQ(query<ITableWrite>(poles)->WriteSet(setOf(Rows{rows[1]}).get()), S_OK) << lastError();
+  save();
+  for (const auto& row : rowsOf(poles)) {
+    EXPECT_TRUE(equalValues(valueOf(row, kCode), Variant(u"new")));
+    EXPECT_EQ(pointsOf(shapeOf(row)), (Points{{1, 2}}));
+  }
+}
+
 INSTANTIATE_TEST_SUITE_P(, HeldIdentityTest, testing::Values(CLSID_LocalWorkspaceFactory, CLSID_FolderWorkspaceFactory),
                          [](const auto& test) {
                            return test.param == CLSID_FolderWorkspaceFactory ? "Folder" : "Local";

@@ -2,7 +2,7 @@
 
 #include <vorn/collections.h>
 
-#include "platform/or_throw.h"
+#include "core/tables/changed_shape.h"
 #include "storage/relationships/cascade.h"
 #include "storage/relationships/related_notifier.h"
 #include "storage/table/table.h"
@@ -43,12 +43,9 @@ void TableRowWrite::updateRow(IRow& row, int64_t id) {
 
 void TableRowWrite::updateRow(IRow& row, int64_t id, WriteTools& tools) {
   tools.values.read(row);
-  VARIANT_BOOL shapeChanged = VARIANT_FALSE;  // also true if the shape was modified in place
-  const auto feature = schema()->shape >= 0 ? query<IFeatureBufferImpl>(&row) : nullptr;
-  if (feature && ask(*feature, &IFeatureBufferImpl::get_ShapeFieldIndex) >= 0)  // it was fetched
-    check(queryOrThrow<IFeatureChanges>(&row)->get_HasShapeChanged(&shapeChanged));
+  const bool includesShape = schema()->shape >= 0 && hasChangedShape(row);
   connection().beforeUpdate();
-  table().requireRow(tools.writer.update(tools.values, id, {.includeShape = shapeChanged != VARIANT_FALSE}), id);
+  table().requireRow(tools.writer.update(tools.values, id, {.includeShape = includesShape}), id);
 }
 
 bool TableRowWrite::removeRow(int64_t id, WriteTools& tools) {

@@ -10,6 +10,7 @@
 #include "core/relationships/relationship_ends.h"
 #include "core/schema/field_lookup.h"
 #include "core/schema/stored_values.h"
+#include "core/tables/changed_shape.h"
 #include "core/tables/searches.h"
 #include "core/workspace/atomic_change.h"
 #include "framework/cloning/cloning.h"
@@ -56,8 +57,7 @@ class ClientRow {
         table_(table),
         isCurrent_(ask(row, &IRowBuffer::get_Fields) == table.fields),
         status_(query<IRowStatusImpl>(&row)) {
-    if (const auto feature = table.shapeField < 0 ? nullptr : query<IFeatureChanges>(&row))
-      if (ask(*feature, &IFeatureChanges::get_HasShapeChanged)) changedShape_ = table.shapeField;  // also if in place
+    if (table.shapeField >= 0 && hasChangedShape(row)) changedShape_ = table.shapeField;
   }
   // Returns VT_EMPTY if the row does not carry the field.
   Variant value(int32_t field) const {
@@ -333,8 +333,7 @@ bool PendingEdits::updateStored(int64_t id, IRowBuffer& row, IRowBuffer* fallbac
 }
 
 void PendingEdits::requireShapeAccess(IRowBuffer& row) const {
-  const auto feature = table_.canEditShape || table_.shapeField < 0 ? nullptr : query<IFeatureChanges>(&row);
-  if (feature && ask(*feature, &IFeatureChanges::get_HasShapeChanged))
+  if (!table_.canEditShape && table_.shapeField >= 0 && hasChangedShape(row))
     throw Failure(error::FieldNotEditable, ask(*fieldAt(*table_.fields, table_.shapeField), &IField::get_Name).str());
 }
 
