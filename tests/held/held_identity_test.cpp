@@ -92,6 +92,25 @@ TEST_P(HeldIdentityTest, ABufferReceivesTheIdsOfEachNewRow) {
   }
 }
 
+TEST_P(HeldIdentityTest, ANewTableRefusesTheRowsOfADroppedOneWithItsName) {
+  const auto old = table(u"Trees");
+  add(old);
+  const auto row = getRow(old, 1);
+  setValue(row, kCode, u"old");
+  check(query<IDataset>(old)->Delete());
+  const auto newer = table(u"Trees");
+  add(newer);
+
+  const auto set = setOf(Rows{row});
+  const auto sets = query<ITableWrite>(newer);
+  const auto rows = query<IClassRowWrite>(newer);
+  EXPECT_EQ(sets->WriteSet(set.get()), E_INVALIDARG);
+  EXPECT_EQ(sets->DeleteSet(set.get()), E_INVALIDARG);
+  EXPECT_EQ(rows->WriteRow(row.get()), E_INVALIDARG);
+  EXPECT_EQ(rows->DeleteRow(row.get()), E_INVALIDARG);
+  EXPECT_EQ(valueOf(getRow(newer, 1), kCode).vt, VT_NULL);
+}
+
 TEST_P(HeldIdentityTest, AFeatureThatWasReadWithoutItsShapeCanBeStoredInALaterSession) {
   const auto poles = features(u"Poles", vornGeometryPoint);
   for (int i = 0; i < 2; ++i) place(poles, point(1, 2));

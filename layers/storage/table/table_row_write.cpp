@@ -70,7 +70,10 @@ void TableRowWrite::requireOwnRow(IRow& row) {
   if (!hasValue(row.get_Table(owner.out()))) return;
   const Table* const other = implementationOf<Table>(owner.get());
   if (!other || other == &table()) return;
-  if (other->schema()->name != schema()->name || other->connection().path() != connection().path())
+  // A dropped table may have had the same name. Tables that are not registered have nothing else.
+  const TableSchema &given = *other->schema(), &own = *schema();
+  const bool isSame = given.id == own.id && (own.id >= 0 || given.name == own.name);
+  if (!isSame || other->connection().path() != connection().path())
     throw Failure(E_INVALIDARG, u"The row belongs to another table than " + schema()->name + u'.');
 }
 
