@@ -1,4 +1,5 @@
 // Row objects that a client copies to other tables, or holds while their keys or their whole table are replaced.
+#include <vorn/edit_sessions.h>
 #include <vorn/record_sets.h>
 
 #include "feature_edits/edited_classes.h"
@@ -131,6 +132,63 @@ INSTANTIATE_TEST_SUITE_P(, HeldIdentityTest, testing::Values(CLSID_LocalWorkspac
                          [](const auto& test) {
                            return test.param == CLSID_FolderWorkspaceFactory ? "Folder" : "Local";
                          });
+
+class ReplacedTableTest : public EditedClassesTest {
+ protected:
+  ReplacedTableTest() : EditedClassesTest(CLSID_FolderWorkspaceFactory) {}
+};
+
+// The records of both tables' edits would have the same name.
+TEST_F(ReplacedTableTest, ItsOldObjectDoesNotDisturbTheEditSession) {
+  const auto edit = query<IWorkspaceEdit2>(workspace);
+  const auto streets = table(u"Streets");
+  add(streets);
+  const auto write = [](const Ref<ITable>& written, const char16_t* code) {
+    const auto row = getRow(written, 1);
+    setValue(row, kCode, code);
+    EXPECT_EQ(row->Store(), S_OK) << lastError();
+  };
+  int number = 0;
+  for (const bool wasEdited : {false, true}) {
+    const std::u16string name = u"Trees" + std::u16string(1, static_cast<char16_t>(u'A' + number++));
+    const auto old = table(name.c_str());
+    add(old);
+    const auto held = getRow(old, 1);
+    const auto useOld = [&] {
+      int64_t rows = 0;
+      Ref<IRow> row;
+      Ref<ICursor> cursor;
+      Ref<IPropertySet> changes;
+      EXPECT_EQ(old->RowCount(nullptr, &rows), error::TableNotFound);
+      EXPECT_EQ(old->GetRow(1, row.out()), error::TableNotFound);
+      EXPECT_EQ(old->Search(nullptr, VARIANT_FALSE, cursor.out()), error::TableNotFound);
+      EXPECT_EQ(old->Update(nullptr, VARIANT_FALSE, cursor.out()), error::TableNotFound);
+      EXPECT_EQ(old->Insert(VARIANT_FALSE, cursor.out()), error::TableNotFound);
+      EXPECT_EQ(old->DeleteSearchedRows(nullptr), error::TableNotFound);
+      EXPECT_EQ(held->Delete(), error::TableNotFound);
+      EXPECT_EQ(query<IEditSessionChanges>(old)->GetChanges(vornEditDataChangesSession, VARIANT_TRUE, VARIANT_TRUE,
+                                                            VARIANT_TRUE, changes.out()),
+                error::TableNotFound);
+    };
+    check(edit->StartEditing());
+    check(edit->StartEditOperation());
+    write(streets, name.c_str());
+    if (wasEdited) write(old, u"old");
+    check(query<IDataset>(old)->Delete());
+    const auto newer = table(name.c_str());
+    add(newer);
+    useOld();
+    write(newer, u"new");
+    useOld();
+    EXPECT_EQ(edit->StopEditOperation(), S_OK) << lastError();
+    EXPECT_EQ(edit->UndoEditOperation(), S_OK) << lastError();
+    useOld();
+    EXPECT_EQ(edit->RedoEditOperation(), S_OK) << lastError();
+    EXPECT_EQ(edit->StopEditing(VARIANT_TRUE), S_OK) << lastError();
+    EXPECT_TRUE(equalValues(valueOf(getRow(newer, 1), kCode), Variant(u"new")));
+    EXPECT_TRUE(equalValues(valueOf(getRow(streets, 1), kCode), Variant(name)));
+  }
+}
 
 }  // namespace
 }  // namespace vorn::stored

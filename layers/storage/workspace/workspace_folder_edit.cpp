@@ -82,8 +82,13 @@ WorkspaceFolderEdit::EditedTable& WorkspaceFolderEdit::editedTable(Table& table)
 }
 
 IEditSession* WorkspaceFolderEdit::findSession(Table& table) {
-  const TableSchema& schema = *table.schema();
-  if (!isEditingTables() || schema.id < 0 || schema.key < 0 || !canHaveSession(schema)) return nullptr;
+  const auto mayHaveSession = [&] {
+    const TableSchema& schema = *table.schema();
+    return schema.id >= 0 && schema.key >= 0 && canHaveSession(schema);
+  };
+  if (!isEditingTables() || !mayHaveSession()) return nullptr;
+  // Throws for a dropped table: its session would use the pending edits of a new table with its name.
+  table.currentSchema();
   return editedTable(table).session.get();
 }
 

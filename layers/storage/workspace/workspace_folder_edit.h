@@ -27,7 +27,8 @@ class WorkspaceFolderEdit : public WorkspaceEntry<WorkspaceFolderEdit, IWorkspac
   bool isEditingTables() const noexcept { return state_ != State::Closed; }
   // Whether a session is writing its edits to the stored rows. Their effects on other rows are edits of their own.
   bool isApplyingEdits() const noexcept { return isApplying_; }
-  // Returns the session that shows and records the table's rows, or null if clients use the stored rows.
+  // Returns the session that shows and records the table's rows, or null if clients use the stored rows. Throws
+  // TableNotFound if the table was dropped.
   IEditSession* findSession(Table& table);
   // The same for a write. Throws if the table cannot be edited.
   IEditSession* requireSession(Table& table);
