@@ -112,6 +112,44 @@ TEST_P(HeldIdentityTest, ANewTableRefusesTheRowsOfADroppedOneWithItsName) {
   EXPECT_EQ(valueOf(getRow(newer, 1), kCode).vt, VT_NULL);
 }
 
+TEST_P(HeldIdentityTest, RelationshipsAreChangedByTheStoredKeys) {
+  const auto owners = table(u"Owners"), pets = table(u"Pets");
+  const Ref<IRelationshipClass> relations[] = {
+      relate(u"Keeps", owners, pets, {.originKey = u"Friend"}),
+      relate(u"Feeds", owners, pets, {.originKey = u"Friend", .destinationKey = u"Friend"})};
+  for (const auto& each : {owners, pets}) insert(each, {{}, {}, {}, {}, 1});
+  const auto owner = objectAt(owners, 1), pet = objectAt(pets, 1);
+  const auto relateAndSeparate = [&] {
+    for (const auto& relation : relations) {
+      EXPECT_EQ(relation->CreateRelationship(owner.get(), pet.get(), nullptr), S_OK) << lastError();
+      for (const auto& each : {query<IRow>(owner), getRow(owners, 1)}) EXPECT_EQ(relatedIds(relation, each), Ids{1});
+      EXPECT_EQ(relation->DeleteRelationship(owner.get(), pet.get()), S_OK) << lastError();
+      EXPECT_EQ(relation->CreateRelationship(owner.get(), pet.get(), nullptr), S_OK) << lastError();
+      EXPECT_EQ(relation->DeleteRelationshipsForObject(owner.get()), S_OK) << lastError();
+      EXPECT_EQ(relatedIds(relation, getRow(owners, 1)), Ids());
+    }
+  };
+
+  startOperation();
+  for (const auto& object : {owner, pet}) {
+    setValue(object, kFriend, 77);
+    check(object->Store());
+  }
+  check(edit->StopEditOperation());
+  check(edit->UndoEditOperation());
+  check(edit->StartEditOperation());
+  relateAndSeparate();
+  save();
+
+  const auto elsewhere = openWorkspace(folder.file(), GetParam());
+  for (const char16_t* name : {u"Owners", u"Pets"}) {
+    const auto row = getRow(openTable(elsewhere, name), 1);
+    setValue(row, kFriend, 55);
+    check(row->Store());
+  }
+  relateAndSeparate();
+}
+
 TEST_P(HeldIdentityTest, AFeatureThatWasReadWithoutItsShapeCanBeStoredInALaterSession) {
   const auto poles = features(u"Poles", vornGeometryPoint);
   for (int i = 0; i < 2; ++i) place(poles, point(1, 2));

@@ -1,10 +1,13 @@
 #include "storage/relationships/relation.h"
 
 #include <array>
+#include <unordered_map>
 
 #include "core/names/dataset_name.h"
 #include "core/relationships/relationship_ends.h"
+#include "core/schema/field_lookup.h"
 #include "core/sql/sql.h"
+#include "platform/or_throw.h"
 #include "storage/table/table.h"
 #include "storage/workspace/schema_guard.h"
 
@@ -94,10 +97,26 @@ Variant Relation::storedKeyOf(IRow& row, const KeyField& key) {
   return stored.empty() ? Variant::null() : stored.front();
 }
 
-std::vector<Variant> Relation::keysOf(const EndRows& objects) {
+std::vector<Variant> Relation::currentKeysOf(const EndRows& objects) {
+  Table& table = end(objects.role);
   const KeyField key = endKey(objects.role);
+  const int oidField = table.schema()->key;
+  std::vector<int64_t> ids;  // -1 if the object was fetched without its ObjectID
+  std::unordered_map<int64_t, Variant> stored;
+  const auto wanted = createOrThrow<IFIDSet>(CLSID_FIDSet);
+  for (const Ref<IRow>& row : objects.rows)
+    if (succeeded(row->get_OID(&ids.emplace_back(-1)))) check(wanted->Add(ids.back()));
+  if (key.index() != oidField && ask(*wanted, &IFIDSet::Count)) {  // an ObjectID does not change
+    const auto filter = newFilter(sqlName(table.fieldName(oidField)) + u',' + sqlName(key.name()), {}, wanted.get());
+    Ref<ICursor> found;
+    check(static_cast<ITable&>(table).Search(filter.get(), VARIANT_TRUE, found.out()));
+    for (Ref<IRow> row; fetchRow(*found, row);) stored.emplace(requireObjectId(*row), valueAt(*row, key.index()));
+  }
   std::vector<Variant> keys;
-  for (const Ref<IRow>& row : objects.rows) keys.push_back(keyOf(*row, key));
+  for (size_t i = 0; i < ids.size(); ++i) {
+    const auto found = stored.find(ids[i]);
+    keys.push_back(found == stored.end() ? keyOf(*objects.rows[i], key) : found->second);
+  }
   return keys;
 }
 
@@ -113,7 +132,7 @@ KeySearch Relation::related(vornRelRole role, std::span<const Variant> keys) {
 Ref<ICursor> Relation::relationshipRows(const EndRows& objects, std::u16string_view subFields) {
   if (table_ || objects.role == vornRelRoleOrigin) {
     const KeyField foreignKey = table_ ? linkKey(objects.role) : endKey(vornRelRoleDestination);
-    return searchOfKeys(foreignKey, keysOf(objects)).open(newFilter(subFields).get());
+    return searchOfKeys(foreignKey, currentKeysOf(objects)).open(newFilter(subFields).get());
   }
   // A destination holds a relationship only if its foreign key refers to an origin. While a folder workspace is being
   // edited, the stored keys of the origins count.
@@ -131,9 +150,9 @@ Ref<ICursor> Relation::linksBetween(IRow& origin, IRow& destination) {
   KeySearch search(linkKey(vornRelRoleOrigin));
   const KeyField far = linkKey(vornRelRoleDestination);
   const auto filter = newFilter(u"*");
-  if (const auto farKey = far.keyOf(keyOf(destination, endKey(vornRelRoleDestination)))) {
+  if (const auto farKey = far.keyOf(currentKeyOf(destination, vornRelRoleDestination))) {
     check(filter->put_WhereClause(BString(far.condition({&*farKey, 1}))));
-    search.add(keyOf(origin, endKey(vornRelRoleOrigin)));
+    search.add(currentKeyOf(origin, vornRelRoleOrigin));
   }
   return search.open(filter.get());
 }

@@ -60,11 +60,14 @@ class Relation {
   EndRows classify(std::span<const Ref<IUnknown>> objects);
   void requireEnds(IObject* origin, IObject* destination);
 
-  // Returns the key of a row. It is read from the table if the row was fetched without it.
+  // Returns the key that a row object holds. It is read from the table if the row was fetched without it.
   Variant keyOf(IRow& row, const KeyField& key);
   // Returns the key that the table holds for a row, whatever the object holds. It is null if the row is not stored.
   Variant storedKeyOf(IRow& row, const KeyField& key);
-  std::vector<Variant> keysOf(const EndRows& objects);
+  // Both return the keys by which objects at one end are related. These are the stored ones, because an undo or another
+  // client may have changed them since the objects were read. Only an object that is not stored is asked for its own.
+  Variant currentKeyOf(IRow& row, vornRelRole role) { return currentKeysOf({role, {Ref<IRow>(&row)}}).front(); }
+  std::vector<Variant> currentKeysOf(const EndRows& objects);  // in the order of the objects
 
   // Returns the search for the rows of the other end that are related to the objects with these keys.
   KeySearch related(vornRelRole role, std::span<const Variant> keys);

@@ -66,7 +66,7 @@ Ref<IRelationship> insertLink(Relation& relation, IObject& origin, IObject& dest
     if (const FieldSchema& field = schema->fields[index]; field.editable && !field.defaultValue.isNull())
       check(link->put_Value(index, &field.defaultValue));
   for (const auto& [role, object] : {std::pair{vornRelRoleOrigin, &origin}, {vornRelRoleDestination, &destination}})
-    putForeignKey(*link, relation.linkKey(role), relation.keyOf(*object, relation.endKey(role)));
+    putForeignKey(*link, relation.linkKey(role), relation.currentKeyOf(*object, role));
   check(link->Store());
   return queryOrThrow<IRelationship>(link);
 }
@@ -75,7 +75,7 @@ Ref<IRelationship> insertLink(Relation& relation, IObject& origin, IObject& dest
 std::optional<RelationKey> keyBetween(Relation& relation, IObject& origin, IObject& destination) {
   const KeyField foreignKey = relation.endKey(vornRelRoleDestination);
   const auto held = foreignKey.keyOf(relation.storedKeyOf(destination, foreignKey));
-  return held == foreignKey.keyOf(relation.keyOf(origin, relation.endKey(vornRelRoleOrigin))) ? held : std::nullopt;
+  return held == foreignKey.keyOf(relation.currentKeyOf(origin, vornRelRoleOrigin)) ? held : std::nullopt;
 }
 
 std::vector<Ref<IRow>> remainingRows(ICursor& cursor) {
@@ -126,7 +126,7 @@ Ref<IRelationship> createRelationship(Relation& relation, IObject& origin, IObje
   check(queryOrThrow<ISimpleRelationshipChangesImpl>(relationship)
             ->put_ChangeValue(relation.storedKeyOf(destination, foreignKey)));
   try {
-    putForeignKey(destination, foreignKey, relation.keyOf(origin, relation.endKey(vornRelRoleOrigin)));
+    putForeignKey(destination, foreignKey, relation.currentKeyOf(origin, vornRelRoleOrigin));
     check(destination.Store());
     change.commit();
   } catch (...) {

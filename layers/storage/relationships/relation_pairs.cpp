@@ -79,7 +79,7 @@ void addLinkedPairs(Relation& relation, const EndRows& sources, IQueryFilter* fi
 
   KeySearch links(near);
   std::vector<std::optional<RelationKey>> sourceKeys;
-  for (const Variant& key : relation.keysOf(sources)) links.add(sourceKeys.emplace_back(near.keyOf(key)));
+  for (const Variant& key : relation.currentKeysOf(sources)) links.add(sourceKeys.emplace_back(near.keyOf(key)));
 
   // An order holds only within one search.
   const bool isOrdered = mayOrderRows(filter);

@@ -27,7 +27,7 @@ EndRows rowsAtEnd(Relation& relation, IArray* array) { return relation.classify(
 
 Ref<ISet> objectsRelatedTo(Relation& relation, const EndRows& objects) {
   const Statement snapshot = relation.connection().readSnapshot();
-  return relation.related(objects.role, relation.keysOf(objects)).rows();
+  return relation.related(objects.role, relation.currentKeysOf(objects)).rows();
 }
 
 // `Objects` is IObject or ISet. The methods are the factory's for a simple class and for a class with a table.
