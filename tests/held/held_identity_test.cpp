@@ -75,7 +75,9 @@ TEST_P(HeldIdentityTest, RowsOfARecordSetKeepTheirIdsToo) {
   };
   const std::vector<int64_t> before = oidsOf(read());
   const auto copies = openInsert(archive, false), rows = read();
-  while (const auto row = next(rows)) EXPECT_EQ(copies->InsertRow(row.get(), nullptr), S_OK) << lastError();
+  while (const auto row = next(rows)) {
+    EXPECT_EQ(copies->InsertRow(row.get(), nullptr), S_OK) << lastError();
+  }
   EXPECT_EQ(oidsOf(read()), before);
 }
 
@@ -122,7 +124,9 @@ TEST_P(HeldIdentityTest, RelationshipsAreChangedByTheStoredKeys) {
   const auto relateAndSeparate = [&] {
     for (const auto& relation : relations) {
       EXPECT_EQ(relation->CreateRelationship(owner.get(), pet.get(), nullptr), S_OK) << lastError();
-      for (const auto& each : {query<IRow>(owner), getRow(owners, 1)}) EXPECT_EQ(relatedIds(relation, each), Ids{1});
+      for (const auto& each : {query<IRow>(owner), getRow(owners, 1)}) {
+        EXPECT_EQ(relatedIds(relation, each), Ids{1});
+      }
       EXPECT_EQ(relation->DeleteRelationship(owner.get(), pet.get()), S_OK) << lastError();
       EXPECT_EQ(relation->CreateRelationship(owner.get(), pet.get(), nullptr), S_OK) << lastError();
       EXPECT_EQ(relation->DeleteRelationshipsForObject(owner.get()), S_OK) << lastError();

@@ -1,5 +1,6 @@
 #include "editing/session/pending_edits.h"
 
+#include <algorithm>
 #include <unordered_map>
 #include <utility>
 
