@@ -166,8 +166,9 @@ HRESULT QueryTable::GetRows(VARIANT oids, VARIANT_BOOL recycling, ICursor** curs
       return search(newFilter({}, {}, selections::idSetOf(part).get()).get(), VARIANT_FALSE);
     };
     if (!open_.hasNumbers()) return rowsInOrder(*this, std::move(ids), searchPart);
-    constexpr size_t kIdsPerPass = 20'000;  // each search for numbers reads the whole query
-    return rowsInOrder(*this, std::move(ids), searchPart, kIdsPerPass);
+    const size_t idsPerPass =
+        std::max<size_t>(20'000, ids.size() / 8);  // each search for numbers reads the whole query
+    return rowsInOrder(*this, std::move(ids), searchPart, idsPerPass);
   });
 }
 
