@@ -1,4 +1,6 @@
 // A row object that a client holds while changes are taken back behind it.
+#include <vorn/selections.h>
+
 #include "feature_edits/edited_classes.h"
 #include "framework/cloning/cloning.h"
 #include "platform/values/variant.h"
@@ -192,6 +194,22 @@ TEST_P(HeldRowsTest, AStoreRepeatsTheChangesOfSeveralUndoneOperations) {
   for (const int32_t field : {kCode, kRef}) {
     EXPECT_TRUE(equalValues(valueOf(getRow(poles, 1), field), Variant(u"new"))) << field;
   }
+}
+
+TEST_P(HeldRowsTest, ASelectionKeepsTheRowsOfATableThatWasRenamed) {
+  const auto poles = features(u"Poles", vornGeometryPoint);
+  for (int i = 0; i < 3; ++i) place(poles, point(i, 0));
+  if (isEditing() && GetParam().kind == CLSID_FolderWorkspaceFactory) GTEST_SKIP() << "it refuses to rename the table";
+  Ref<ISelectionSet> selection;
+  check(poles->Select(nullptr, vornSelectionTypeIDs, vornSelectionOptionAll, nullptr, selection.out()));
+  startEditing();
+  takeBack([&] {
+    check(query<IDataset>(poles)->Rename(BString(u"Masts")));
+    check(getRow(poles, 2)->Delete());
+    EXPECT_EQ(ask(*selection, &ISelectionSet::get_Count), 2);
+  });
+  EXPECT_EQ(ask(*selection, &ISelectionSet::get_Count), 3);
+  save();
 }
 
 TEST_P(HeldRowsTest, PartsFollowFromTheStoredPlace) {

@@ -581,6 +581,7 @@ void renameTable(Connection& connection, const TableSchema& table, std::u16strin
   connection.run("UPDATE vorn_ObjectClasses SET Name = ? WHERE ID = ?", name, table.id);
   connection.run("UPDATE vorn_RelationshipClasses SET Name = ? WHERE ID = ?", name, table.relationshipClass);
   renameInRecords(connection, table.name, name);
+  ++connection.renames();
   touchTable(connection, table);
   change.commit();
 }

@@ -320,6 +320,9 @@ class Connection {
   };
   std::optional<ContentMark> readContentMark();
 
+  // The number of tables that this connection has renamed, even if a rollback has restored their names.
+  uint64_t& renames() noexcept { return renames_; }
+
   // Starts the rowid sequence of a table after `last`, unless a table of that name whose creation was rolled back has
   // left one.
   void addSequence(std::u16string_view table, int64_t last = 0);
@@ -417,6 +420,7 @@ class Connection {
   std::vector<uint64_t> lostBatches_;
   WaitingBoxes waitingBoxes_{*this};
   Sequences sequencesToRestore_;  // the values before a rollback, until restoreSequences writes them back
+  uint64_t renames_ = 0;
   // The statement cache, with the most recently used last. Searching it from the end is cheaper than hashing the SQL.
   struct IdleStatement {
     std::string_view sql;  // owned by the statement

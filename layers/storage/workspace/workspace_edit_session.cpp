@@ -96,7 +96,8 @@ HRESULT WorkspaceEditSession::UndoEditOperation() noexcept {
     require(State::Editing);
     if (operations_.empty()) return S_FALSE;
     const Ref<IWorkspace> kept(&workspace());  // a sink may release the last reference
-    undoneRows_ = operations_.back()->writtenRows;
+    const Operation& last = *operations_.back();
+    undoneRows_ = last.renamesBefore == connection().renames() ? last.writtenRows : nullptr;
     rollBackLastOperation();
     workspace().fire(&IWorkspaceEditEvents::OnUndoEditOperation);
     requireNotRolledBack();

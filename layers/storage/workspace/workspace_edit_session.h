@@ -15,7 +15,8 @@ class WorkspaceEditSession : public WorkspaceEntry<WorkspaceEditSession, IWorksp
   bool hasEditSession() const noexcept { return state_ != State::Closed; }
   // Throws E_UNEXPECTED during a session. Only StopEditing may end a session's transaction.
   void requireNoEditSession() const;
-  // The rows that the last undo affected. Null before an undo, and once an operation starts or the session ends.
+  // The rows that the last undo affected. Null before an undo, once an operation starts or the session ends, and if the
+  // undo has restored the names of tables, because the rows are recorded by the names that the tables had.
   const std::shared_ptr<const WrittenRows>& undoneRows() const noexcept { return undoneRows_; }
 
   HRESULT IsBeingEdited(VARIANT_BOOL* edited) noexcept override { return answer(edited, hasEditSession()); }
@@ -36,9 +37,11 @@ class WorkspaceEditSession : public WorkspaceEntry<WorkspaceEditSession, IWorksp
   void recordForLastOperation() noexcept;
 
   struct Operation {
-    explicit Operation(Connection& connection) : savepoint(connection, Connection::Change::Purpose::EditOperation) {}
+    explicit Operation(Connection& connection)
+        : renamesBefore(connection.renames()), savepoint(connection, Connection::Change::Purpose::EditOperation) {}
     // The rows written while this was the innermost savepoint, even after the operation was stopped.
     const std::shared_ptr<WrittenRows> writtenRows = std::make_shared<WrittenRows>();
+    const uint64_t renamesBefore;
     Connection::Change savepoint;
   };
 
