@@ -30,6 +30,9 @@ struct ITableWriteHistory : IUnknown {
   virtual HRESULT get_LastWrite(int64_t* number) noexcept = 0;
   // Whether a rollback, an undo or the end of an edit session has taken the write back. A redo restores it.
   virtual HRESULT WasTakenBack(int64_t number, VARIANT_BOOL* was) noexcept = 0;
+  // Whether a rollback has removed the row since it was read, so that its ObjectID may be another row's now. `readAt`
+  // is the number of reversals in this process at that time.
+  virtual HRESULT WasRowTakenBack(int64_t oid, uint64_t readAt, VARIANT_BOOL* was) noexcept = 0;
 };
 
 }  // namespace vorn

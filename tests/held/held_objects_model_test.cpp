@@ -153,18 +153,8 @@ class HeldObjectsTest : public EditedClassesTest, public testing::WithParamInter
       each->stored.reset();
       if (each->type != kPole) continue;
       for (auto& [id, lamp] : now_.items[kLamp])
-        if (lamp.parent == each->id && !ids.contains({kLamp, id})) {
-          lamp.x += dx;
-          readAgain(id);
-        }
+        if (lamp.parent == each->id && !ids.contains({kLamp, id})) lamp.x += dx;
     }
-  }
-
-  // Row objects don't follow what is stored through others.
-  void readAgain(int64_t lamp) {
-    for (Held& held : held_)
-      if (held.type == kLamp && held.id == lamp)
-        held = {query<IFeature>(getRow(tables_[kLamp], lamp)), kLamp, lamp, {}, {}};
   }
 
   void remove() {
@@ -295,6 +285,7 @@ class HeldObjectsTest : public EditedClassesTest, public testing::WithParamInter
     const auto row = getRow(table, id);
     const Variant code(textOf(item.code = pick(100)));
     check(row->put_Value(fieldIndexOf(*ask(*row, &IRow::get_Fields), u"Code"), &code));
+    check(query<IFeature>(row)->putref_Shape(point(item.x = pick(100), 0).get()));
     ASSERT_EQ(row->Store(), S_OK) << lastError();
   }
   void step() {

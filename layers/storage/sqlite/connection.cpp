@@ -478,7 +478,14 @@ void Connection::detectRollback(int cause) noexcept {
   }
   ++rollbacks_;
   countReversal();
+  onRolledBackBySqlite();
+}
+
+// The rowids that the transaction has issued are unknown then.
+void Connection::onRolledBackBySqlite() noexcept {
   takenBackWrites_.add(writesBeforeTransaction_, lastWrite());
+  if (auto before = std::exchange(sequencesBefore_, {}))
+    ignoreFailure([&] { addTakenBackRowids({}, *std::move(before)); });
 }
 
 // Rolls back, and records the rowid sequences so that restoreSequences can write them back. If the innermost change
@@ -486,26 +493,25 @@ void Connection::detectRollback(int cause) noexcept {
 void Connection::rollBack(std::optional<int64_t> writesBeforeChange) noexcept {
   ++rollbacks_;
   countReversal();
-  if (sqlite3_get_autocommit(database_)) return;
+  if (sqlite3_get_autocommit(database_)) return onRolledBackBySqlite();
   parkReaders();
-  Sequences sequences;
-  ignoreFailure([&] { sequences = readSequences(); });
+  std::optional<Sequences> issued;
+  ignoreFailure([&] { issued = readSequences(); });
   const auto succeeds = [this](Statement& statement) {
     const int result = sqlite3_step(statement.get());
     statement.reset();
     wasMemoryShort_ |= result == SQLITE_NOMEM;
     return result == SQLITE_DONE;
   };
+  std::optional<Sequences> before;
   if (!writesBeforeChange || !succeeds(rollBackChange_) || !succeeds(releaseChange_)) {
     isRollbackDue_ = !succeeds(rollBackAll_);
     if (writesBeforeChange && state_ == State::User) state_ = State::RolledBack;
     writesBeforeChange = writesBeforeTransaction_;
+    before = std::exchange(sequencesBefore_, {});
   }
   takenBackWrites_.add(*writesBeforeChange, lastWrite());
-  ignoreFailure([&] {
-    if (sequences != readSequences())
-      sequencesToRestore_.insert(sequencesToRestore_.end(), sequences.begin(), sequences.end());
-  });
+  ignoreFailure([&] { addTakenBackRowids(std::move(issued), before ? *std::move(before) : readSequences()); });
 }
 
 // SQLite needs memory to roll back after a change of the schema. If there was none, the transaction is still open, and
@@ -538,9 +544,50 @@ void Connection::commit() {
 
 Connection::Sequences Connection::readSequences() {
   Sequences sequences;
-  Statement rows = prepare("SELECT name, seq FROM sqlite_sequence");
-  while (rows.step()) sequences.emplace_back(rows.text(0), rows.integer(1));
+  Statement rows = prepare(
+      "SELECT coalesce(ID, -1), sqlite_sequence.name, seq FROM sqlite_sequence "
+      "LEFT JOIN vorn_ObjectClasses ON vorn_ObjectClasses.Name = sqlite_sequence.name");
+  while (rows.step())
+    sequences.push_back(
+        {.classId = static_cast<int32_t>(rows.integer(0)), .table = rows.text(1), .last = rows.integer(2)});
   return sequences;
+}
+
+// `issued` has the sequences just before the rollback, if they are known, and `before` those that it has restored.
+void Connection::addTakenBackRowids(std::optional<Sequences> issued, Sequences before) {
+  const auto add = [&](std::vector<TakenBackRowids>& list, const Sequence& sequence, int64_t last) {
+    list.push_back({.sequence = sequence, .before = last, .reversals = reversalsOfProcess(), .rollbacks = rollbacks_});
+  };
+  if (!issued) {  // any table may have had new rows, whose rowids will be issued again
+    for (const Sequence& each : before) add(reusedRowids_, each, each.last);
+    return;
+  }
+  std::ranges::sort(before);
+  std::ranges::sort(*issued);
+  Sequences changed;
+  std::ranges::set_difference(*issued, before, std::back_inserter(changed));
+  for (const Sequence& each : changed) {
+    const auto old =
+        std::ranges::find_if(before, [&](const Sequence& other) { return other.isOf(each.classId, each.table); });
+    const int64_t last = old == before.end() ? 0 : old->last;
+    if (each.last > last) add(sequencesToRestore_, each, last);
+  }
+}
+
+bool Connection::wasTakenBack(int32_t classId, std::u16string_view table, int64_t rowid,
+                              uint64_t readAt) const noexcept {
+  const auto includes = [&](const TakenBackRowids& rowids) {
+    return rowid > rowids.before && readAt < rowids.reversals && rowids.sequence.isOf(classId, table);
+  };
+  return std::ranges::any_of(reusedRowids_, includes) || std::ranges::any_of(sequencesToRestore_, includes);
+}
+
+bool Connection::wasTakenBack(int32_t classId, const SchemaMark& readAt) const noexcept {
+  const auto includes = [&](const TakenBackRowids& rowids) {
+    return classId > rowids.before && readAt.rollbacks < rowids.rollbacks &&
+           rowids.sequence.isOf(-1, u"vorn_ObjectClasses");
+  };
+  return std::ranges::any_of(reusedRowids_, includes) || std::ranges::any_of(sequencesToRestore_, includes);
 }
 
 void Connection::addSequence(std::u16string_view table, int64_t last) {
@@ -549,17 +596,26 @@ void Connection::addSequence(std::u16string_view table, int64_t last) {
 }
 
 // Clients may still hold rows that were rolled back, so their ObjectIDs must not be given to new rows. If the
-// rollback removed the table itself, its sequence is kept for the next table of that name.
+// rollback removed the table itself, its sequence is kept for the next table of that name. Between a rollback and this
+// call, other clients may have been given some of the ObjectIDs; see wasTakenBack.
 void Connection::restoreSequences() {
-  Sequences sequences = std::exchange(sequencesToRestore_, {});
+  std::vector<TakenBackRowids> sequences = std::exchange(sequencesToRestore_, {});
+  const size_t reused = reusedRowids_.size();
   try {
     Change change(*this);
-    for (const auto& [table, last] : sequences) {
-      if (last > 0) addSequence(table);
-      run("UPDATE sqlite_sequence SET seq = ?2 WHERE name = ?1 AND seq < ?2", table, last);
+    for (TakenBackRowids& each : sequences) {  // before any of them is raised, because a table may have several
+      Statement found = prepare("SELECT Name FROM vorn_ObjectClasses WHERE ID = ?", each.sequence.classId);
+      if (found.step()) each.sequence.table = found.text(0);  // the rollback may have restored an earlier name
+      if (prepare("SELECT seq FROM sqlite_sequence WHERE name = ?", each.sequence.table).number() > each.before)
+        reusedRowids_.push_back(each);
+    }
+    for (const TakenBackRowids& each : sequences) {
+      addSequence(each.sequence.table);
+      run("UPDATE sqlite_sequence SET seq = ?2 WHERE name = ?1 AND seq < ?2", each.sequence.table, each.sequence.last);
     }
     change.commit();
   } catch (...) {
+    reusedRowids_.erase(reusedRowids_.begin() + static_cast<ptrdiff_t>(reused), reusedRowids_.end());
     sequencesToRestore_ = std::move(sequences);
     throw;
   }
@@ -603,6 +659,12 @@ bool Connection::startTransaction() {
   wasMemoryShort_ = false;
   execute("BEGIN IMMEDIATE");
   writesBeforeTransaction_ = lastWrite();
+  try {
+    sequencesBefore_ = readSequences();
+  } catch (...) {
+    rollBack();
+    throw;
+  }
   state_ = State::User;
   return true;
 }
@@ -630,6 +692,7 @@ void Connection::commitTransaction() {
     throw Failure(causeOfRollback(), u"The transaction was rolled back after an earlier failure.");
   }
   commit();
+  sequencesBefore_.reset();
 }
 
 void Connection::abortTransaction() {

@@ -320,6 +320,11 @@ class Connection {
   };
   std::optional<ContentMark> readContentMark();
 
+  // Whether a row has been taken back by a rollback since it was read, given the value of reversalsOfProcess at that
+  // time. Another client's row may have its rowid now. `classId` is -1 for a table without a class.
+  bool wasTakenBack(int32_t classId, std::u16string_view table, int64_t rowid, uint64_t readAt) const noexcept;
+  // The same for a class, given the mark that was read before its schema.
+  bool wasTakenBack(int32_t classId, const SchemaMark& readAt) const noexcept;
   // The number of tables that this connection has renamed, even if a rollback has restored their names.
   uint64_t& renames() noexcept { return renames_; }
 
@@ -366,8 +371,24 @@ class Connection {
   void requireFileInPlace();
   void requireWritable(Change::Purpose purpose = Change::Purpose::Write);
   void publishSchema(auto&& rollBack);
-  using Sequences = std::vector<std::pair<std::u16string, int64_t>>;  // the highest rowid issued for each table
+  struct Sequence {
+    int32_t classId = -1;  // -1 for a table without a class
+    std::u16string table;
+    int64_t last = 0;  // the highest rowid issued
+    bool isOf(int32_t id, std::u16string_view name) const noexcept {
+      return classId == id && (id >= 0 || table == name);
+    }
+    friend auto operator<=>(const Sequence&, const Sequence&) = default;
+  };
+  using Sequences = std::vector<Sequence>;
+  // The rowids of a table that a rollback has taken back: those above `before`.
+  struct TakenBackRowids {
+    Sequence sequence;  // as it was just before the rollback, if that is known
+    int64_t before;
+    uint64_t reversals, rollbacks;  // the counts after the rollback
+  };
   Sequences readSequences();
+  void addTakenBackRowids(std::optional<Sequences> issued, Sequences before);
   void restoreSequences();
   void tryToRestoreSequences() noexcept;
   void execute(const char* sql);
@@ -377,6 +398,7 @@ class Connection {
   // Rolls back the whole transaction, or the innermost change, given the number of the last write before it.
   void rollBack(std::optional<int64_t> writesBeforeChange = {}) noexcept;
   void detectRollback(int cause) noexcept;
+  void onRolledBackBySqlite() noexcept;
   void finishRollback();
   void returnToCache(sqlite3_stmt* statement) noexcept;
 
@@ -419,7 +441,11 @@ class Connection {
   uint64_t batch_ = 0;  // the number of the latest batch of buffered rows
   std::vector<uint64_t> lostBatches_;
   WaitingBoxes waitingBoxes_{*this};
-  Sequences sequencesToRestore_;  // the values before a rollback, until restoreSequences writes them back
+  // How the client's open transaction found the sequences. Only it can have issued what is above them.
+  std::optional<Sequences> sequencesBefore_;
+  std::vector<TakenBackRowids> sequencesToRestore_;  // until restoreSequences writes them back
+  // Those that another client may have been given since.
+  std::vector<TakenBackRowids> reusedRowids_;
   uint64_t renames_ = 0;
   // The statement cache, with the most recently used last. Searching it from the end is cheaper than hashing the SQL.
   struct IdleStatement {

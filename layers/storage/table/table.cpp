@@ -22,6 +22,7 @@ const Table::Schema& Table::latestSchema() {
 }
 
 Table::Schema Table::readLatest() {
+  if (wasTakenBack()) return nullptr;
   const std::u16string name = currentName(connection(), *schema_);
   if (name.empty()) return nullptr;
   if (!isCurrent(connection(), *schema_)) return load(name);

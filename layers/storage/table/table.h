@@ -113,6 +113,8 @@ class Table final
   // The same, but a dropped table keeps the schema that it had.
   const Schema& latestSchema();
 
+  // Whether a rollback has taken back the creation of the table. Its class id may be another table's now.
+  bool wasTakenBack() const noexcept { return connection().wasTakenBack(schema_->id, schemaReadAt_); }
   // Reloads the schema if it has changed. Returns false if the table has been dropped.
   bool update();
   // Like update, but throws TableNotFound.

@@ -39,6 +39,9 @@ class TableWriteHistory : public TableEntry<TableWriteHistory, ITableWriteHistor
   HRESULT WasTakenBack(int64_t number, VARIANT_BOOL* was) noexcept override {
     return answer(was, connection().takenBackWrites().contains(number));
   }
+  HRESULT WasRowTakenBack(int64_t oid, uint64_t readAt, VARIANT_BOOL* was) noexcept override {
+    return answer(was, connection().wasTakenBack(schema()->id, schema()->name, oid, readAt));
+  }
 };
 
 }  // namespace vorn::storage

@@ -78,7 +78,8 @@ Ref<Table> WorkspaceTables::openTable(std::u16string_view name) {
 std::vector<Ref<Table>> WorkspaceTables::heldTables() const { return {tables_.begin(), tables_.end()}; }
 
 Table* WorkspaceTables::findOpen(int32_t classId) const noexcept {
-  const auto found = std::ranges::find(tables_, classId, [](const Table* table) { return table->schema()->id; });
+  const auto found = std::ranges::find_if(
+      tables_, [&](const Table* table) { return table->schema()->id == classId && !table->wasTakenBack(); });
   return classId < 0 || found == tables_.end() ? nullptr : *found;
 }
 

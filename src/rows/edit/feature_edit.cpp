@@ -142,13 +142,15 @@ Feature* implementationOfRow(IUnknown* object) noexcept {
 template <class Edit>
 void changeShapes(ISet& features, const Edit& edit, IRedrawArea* area, SavedRows& before) {
   const Ref<ISpatialReference> system = edit.system();
+  std::vector<Feature*> rows;
+  for (Ref<IUnknown> member; fetched(features.Next(member.out())) && member;)
+    if (Feature* const own = implementationOfRow(member.get())) rows.push_back(own);
+  RowStore::readAgainForEdit(rows);
+  for (Feature* const row : rows) before.add(*row);
+  check(features.Reset());
   for (Ref<IUnknown> member; fetched(features.Next(member.out())) && member;) {
     const auto feature = query<IFeature>(member);
     if (!feature) throw Failure(error::FeatureNotFound, u"The set contains a row that is not a feature.");
-    if (Feature* const own = implementationOfRow(member.get())) {
-      check(own->readAgainIfOutdated(RowStore::Purpose::Edit));
-      before.add(*own);
-    }
     const auto shape = ask(*feature, &IFeature::get_ShapeCopy);
     if (!shape) continue;
     if (area) static_cast<void>(area->AddGeometry(shape.get()));
@@ -198,10 +200,13 @@ Ref<ISet> FeatureEdit::extractRowsOfClass(ISet& rows) {
       table = ask(*other, &IRow::get_Table);
     if (!table) throw Failure(E_FAIL, u"The set contains an object that is not a row of a table.");
     if (table != owner && !sameObject(table.get(), owner.get())) continue;
-    if (Feature* const row = implementationOfRow(member.get()))
-      static_cast<void>(keepingErrorInfo([&] { return row->requireNotDeleted(); }));
+    Feature* const row = implementationOfRow(member.get());
+    if (row) static_cast<void>(keepingErrorInfo([&] { return row->requireNotDeleted(); }));
     const auto setup = query<IRowSetup>(member);
-    if (!setup || !ask(*setup, &IRowSetup::get_IsDeleted)) check(found->Add(member.get()));
+    if (!setup || !ask(*setup, &IRowSetup::get_IsDeleted)) {
+      if (row) check(row->requireNotTakenBack());
+      check(found->Add(member.get()));
+    }
     check(rows.Remove(member.get()));
   }
   check(rows.Reset());

@@ -62,6 +62,7 @@ class RowRecord : public FeatureEntry<RowRecord, IRowSetup> {
   // Whether data was taken back since the values were read, so that they may be of a state that no longer exists.
   bool mayBeOutdated() const noexcept { return readAt_ != reversalsOfProcess(); }
   void markCurrent() noexcept { readAt_ = reversalsOfProcess(); }
+  uint64_t readAt() const noexcept { return readAt_; }
 
  protected:
   ~RowRecord() { CoTaskMemFree(slots_); }

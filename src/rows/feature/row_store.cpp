@@ -1,5 +1,8 @@
 #include "rows/feature/row_store.h"
 
+#include <map>
+#include <vector>
+
 #include <vorn/collections.h>
 #include <vorn/row_owner.h>
 #include <vorn/workspace.h>
@@ -7,6 +10,7 @@
 
 #include "core/errors.h"
 #include "core/schema/field_in_row.h"
+#include "core/tables/searches.h"
 #include "core/workspace/workspaces.h"
 #include "framework/cloning/cloning.h"
 #include "platform/nesting.h"
@@ -36,6 +40,8 @@ Variant shapeLike(Variant stored, const VARIANT& replaced) {
   if (own && own != system && !equalObjects(own.get(), system.get())) check(shape->Project(system.get()));
   return stored;
 }
+
+bool isUnsupported(HRESULT result) noexcept { return result == E_NOTIMPL || result == error::NotSupported; }
 
 // `edit` is null if the workspace does not support set edits.
 HRESULT findSetEdit(ITable* table, Ref<IWorkspaceSetEdit>& edit) noexcept {
@@ -71,6 +77,7 @@ HRESULT RowStore::store(Notify&& notify) noexcept {
 }
 
 HRESULT RowStore::StoreNew() noexcept {
+  if (wasTakenBack()) RETURN_IF_FAILED(renewObjectId());
   const bool wasNew = record().isNew();
   record().setNew(false);  // a hook may call Store, which must not recurse into StoreNew
   record().markCurrent();
@@ -140,6 +147,25 @@ HRESULT RowStore::requireNotDeleted() noexcept {
   return record().isDeleted() ? refuse<IRowBuffer>(error::FeatureDeleted) : S_OK;
 }
 
+bool RowStore::wasTakenBack() noexcept {
+  if (!record().mayBeOutdated() || !record().oidSlot()) return false;
+  const auto history = query<ITableWriteHistory>(record().owner());
+  VARIANT_BOOL was = VARIANT_FALSE;
+  return history && succeeded(history->WasRowTakenBack(record().oid(), record().readAt(), &was)) && was;
+}
+
+HRESULT RowStore::requireNotTakenBack() noexcept {
+  return wasTakenBack() ? refuse<IRow>(error::RowNotFound, record().rowText()) : S_OK;
+}
+
+HRESULT RowStore::renewObjectId() noexcept {
+  if (!record().owner()) return E_FAIL;
+  return attempt<IRow>([&] {
+    const Ref<IRow> unused = ask(*record().owner(), &ITable::CreateRow);
+    check(entry<Feature>().PutOID64(ask(*unused, &IRow::get_OID)));
+  });
+}
+
 // A back end's table may take back what was stored without anybody noticing.
 bool RowStore::mustBeReadAgain() noexcept {
   const auto& table = record().owner();
@@ -149,66 +175,122 @@ bool RowStore::mustBeReadAgain() noexcept {
 
 HRESULT RowStore::readAgainIfOutdated(Purpose purpose) noexcept {
   if (record().isNew() || !record().oidSlot() || !mustBeReadAgain()) return S_OK;
-  return attempt<IRow>([&] {
-    RowChanges::Originals before = entry<RowChanges>().originals();
-    try {
-      readAgain(purpose);
-    } catch (...) {
-      entry<RowChanges>().restoreOriginals(std::move(before));  // so that the next call repeats all changes
-      throw;
-    }
-  });
+  RETURN_IF_FAILED(requireNotTakenBack());
+  return attempt<IRow>([&] { readAgain(purpose); });
 }
 
 void RowStore::readAgain(Purpose purpose) {
+  Ref<IRow> stored;
+  const HRESULT found = keepingErrorInfo([&] { return record().owner()->GetRow(record().oid(), stored.out()); });
+  // The table refuses whatever comes next, or is a host's that reads no single rows.
+  if (found == error::RowNotFound || isUnsupported(found)) return record().markCurrent();
+  check(found);
+  takeOver(*stored, purpose);
+}
+
+void RowStore::readAgainForEdit(std::span<Feature* const> rows) {
+  std::multimap<int64_t, Feature*> byId;
+  for (Feature* const row : rows) {
+    const RowRecord& record = *row;
+    if (record.isNew() || !record.oidSlot()) continue;
+    check(row->requireNotTakenBack());
+    byId.emplace(record.oid(), row);
+  }
+  if (byId.size() > 1) {
+    std::vector<int64_t> ids;
+    for (const auto& [id, row] : byId)
+      if (ids.empty() || ids.back() != id) ids.push_back(id);
+    const Ref<ITable>& table = static_cast<const RowRecord&>(*rows.front()).owner();
+    const Variant array = selections::idArrayOf(ids);
+    Ref<ICursor> cursor;
+    const HRESULT opened = keepingErrorInfo([&] { return table->GetRows(array, VARIANT_FALSE, cursor.out()); });
+    if (!isUnsupported(opened)) {
+      check(opened);
+      for (Ref<IRow> stored; fetchRow(*cursor, stored);) {
+        const auto [first, last] = byId.equal_range(selections::objectIdOf(*stored));
+        for (auto row = first; row != last; ++row) row->second->takeOver(*stored, Purpose::Edit);
+      }
+      return;
+    }
+  }
+  for (const auto& [id, row] : byId) row->readAgain(Purpose::Edit);
+}
+
+// Takes over the stored values, except where this row object has unsaved changes.
+void RowStore::takeOver(IRow& stored, Purpose purpose) {
   RowRecord& record = this->record();
   auto& changes = entry<RowChanges>();
-  Ref<IRow> stored;
-  const HRESULT found = keepingErrorInfo([&] { return record.owner()->GetRow(record.oid(), stored.out()); });
-  // The table refuses whatever comes next, or is a host's that reads no single rows.
-  if (found == error::RowNotFound || found == E_NOTIMPL || found == error::NotSupported) {
-    record.markCurrent();
-    return;
-  }
-  check(found);
-  if (record.isDeleted()) check(record.ClearDeleted());
-
   const int32_t shapeField = entry<FeatureShape>().fieldIndex();
   VARIANT_BOOL hasNewShape = VARIANT_FALSE;  // also if it was changed in place
   if (shapeField >= 0) check(entry<ShapeChanges>().get_HasShapeChanged(&hasNewShape));
-  const auto history = query<ITableWriteHistory>(record.owner());
-  const bool repeats = purpose == Purpose::Store && !hasNewShape && !changes.hasUnsaved();
-  for (int32_t index = 0; index < record.fieldCount(); ++index) {
-    RowValueSlot* slot = record.slotOf(index);
-    if (!slot || slot == record.oidSlot()) continue;
-    const bool wasTakenBack = changes.forgetTakenBack(index, history.get());
-    const bool isUnsaved = changes.isUnsaved(index);
-    if (!isUnsaved && index == shapeField && hasNewShape) continue;  // changed in place
-    const int32_t field = indexInRow(*stored, *record.fields(), index);
-    if (field < 0) continue;  // it was deleted
-    Variant value = valueAt(*stored, field);
-    if (index == shapeField) value = shapeLike(std::move(value), slot->value);
-    if (isUnsaved) {
-      changes.replaceOriginal(index, std::move(value));
-      continue;
+  if (hasNewShape && purpose == Purpose::Edit && hasOtherShape(stored))
+    throw Failure(E_FAIL, u"The feature has an unsaved shape, but its stored shape has changed since it was read: " +
+                              record.rowText());
+  if (record.isDeleted()) check(record.ClearDeleted());
+
+  RowChanges::Originals before = changes.originals();
+  try {
+    const auto history = query<ITableWriteHistory>(record.owner());
+    const bool repeats = purpose == Purpose::Store && !hasNewShape && !changes.hasUnsaved();
+    for (int32_t index = 0; index < record.fieldCount(); ++index) {
+      RowValueSlot* slot = record.slotOf(index);
+      if (!slot || slot == record.oidSlot()) continue;
+      const bool wasTakenBack = changes.forgetTakenBack(index, history.get());
+      const bool isUnsaved = changes.isUnsaved(index);
+      if (!isUnsaved && index == shapeField && hasNewShape) continue;  // changed in place
+      const int32_t field = indexInRow(stored, *record.fields(), index);
+      if (field < 0) continue;  // it was deleted
+      Variant value = valueAt(stored, field);
+      if (index == shapeField) value = shapeLike(std::move(value), slot->value);
+      if (isUnsaved) {
+        changes.replaceOriginal(index, std::move(value));
+        continue;
+      }
+      if (equalValues(value, slot->value)) continue;
+      if (repeats && wasTakenBack) {
+        *changes.markChanged(index) = std::move(value);
+        slot->changed = 1;
+        continue;
+      }
+      std::swap(slot->value, static_cast<VARIANT&>(value));
+      changes.forgetStored(index);
+      if (index == shapeField) entry<ShapeChanges>().clearExtent();
     }
-    if (equalValues(value, slot->value)) continue;
-    if (repeats && wasTakenBack) {
-      *changes.markChanged(index) = std::move(value);
-      slot->changed = 1;
-      continue;
-    }
-    std::swap(slot->value, static_cast<VARIANT&>(value));
-    changes.forgetStored(index);
-    if (index == shapeField) entry<ShapeChanges>().clearExtent();
+  } catch (...) {
+    changes.restoreOriginals(std::move(before));  // so that the next call repeats all changes
+    throw;
   }
   record.markCurrent();
+}
+
+// Whether the stored shape is another than the one that this row object has changed. Of a shape that was changed in
+// place, only the extent is known, and only until the row is stored.
+bool RowStore::hasOtherShape(IRow& stored) {
+  const int32_t own = entry<FeatureShape>().fieldIndex(), field = indexInRow(stored, *record().fields(), own);
+  if (field < 0) return false;
+  const Variant shape = valueAt(stored, field);
+  const auto& changes = entry<RowChanges>();
+  if (changes.isUnsaved(own)) {
+    Variant original;
+    check(entry<RowChanges>().get_OriginalValue(own, &original));
+    const auto before = objectIn<IGeometry>(original);
+    const auto mark = query<IChangeMark>(before);
+    const bool isIntact =
+        before != entry<FeatureShape>().heldShape() && !(mark && ask(*mark, &IChangeMark::get_IsModified));
+    if (isIntact) return !equalValues(shapeLike(shape, original), original);
+  }
+  WKSEnvelope before, now;
+  check(entry<ShapeChanges>().get_CachedExtent(&before));
+  if (before.IsEmpty() || changes.hasStored()) return false;
+  if (const auto bounds = query<IEnvelopeQuery>(objectIn<IGeometry>(shape))) check(bounds->QueryWKSEnvelope(&now));
+  return now.XMin != before.XMin || now.YMin != before.YMin || now.XMax != before.XMax || now.YMax != before.YMax;
 }
 
 // --- Deleting --------------------------------------------------------------------------------------
 
 HRESULT RowStore::DeleteRow() noexcept {
   if (!record().owner()) return E_FAIL;
+  RETURN_IF_FAILED(requireNotTakenBack());
   RETURN_IF_FAILED(requireNotDeleted());
   Ref<ISet> rows;
   RETURN_IF_FAILED(create(CLSID_Set, rows));
@@ -220,7 +302,7 @@ HRESULT RowStore::DeleteRow() noexcept {
 }
 
 HRESULT RowStore::DeleteFromTable() noexcept {
-  if (!record().owner() || failed(requireNotDeleted())) return E_FAIL;
+  if (!record().owner() || failed(requireNotTakenBack()) || failed(requireNotDeleted())) return E_FAIL;
   if (const auto table = query<IClassRowWrite>(record().owner())) RETURN_IF_FAILED(table->DeleteRow(row()));
   return MarkDeleted();
 }

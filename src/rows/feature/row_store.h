@@ -1,6 +1,8 @@
 // Stores and deletes a row. The row only sends the notifications; its table does the writing.
 #pragma once
 
+#include <span>
+
 #include "rows/feature/feature_entry.h"
 
 namespace vorn {
@@ -23,13 +25,16 @@ class RowStore : public FeatureEntry<RowStore, IRowImpl> {
   HRESULT Reserved16() noexcept override { return E_NOTIMPL; }
   HRESULT Reserved18() noexcept override { return E_NOTIMPL; }
 
-  // If data was taken back since the row was read, reads its values again, except for those with unsaved changes. Every
-  // method that stores the row or computes new values from the old ones calls this first. `purpose` says what becomes
-  // of stored changes that were taken back: a Store without newer changes repeats them.
-  enum class Purpose : uint8_t { Store, Edit };
-  HRESULT readAgainIfOutdated(Purpose purpose) noexcept;
+  // Reads the values of these rows of one table again, except for those with unsaved changes. Every method that
+  // computes new values from the old ones calls this first. Throws a Failure if the shape of a row has an unsaved
+  // change, but the stored shape is no longer the one that was changed.
+  static void readAgainForEdit(std::span<Feature* const> rows);
   // Fails with error::FeatureDeleted. A row whose deletion was taken back is read again.
   HRESULT requireNotDeleted() noexcept;
+  // Fails with error::RowNotFound if the creation of the row was taken back. Another row may have its ObjectID now.
+  HRESULT requireNotTakenBack() noexcept;
+  // Gives a new row another ObjectID.
+  HRESULT renewObjectId() noexcept;
 
   HRESULT put_OwnerFlagA(VARIANT_BOOL value) noexcept override;
   HRESULT put_OwnerFlagB(VARIANT_BOOL value) noexcept override;
@@ -50,12 +55,20 @@ class RowStore : public FeatureEntry<RowStore, IRowImpl> {
   HRESULT get_ValidationStatusFlag1(VARIANT_BOOL* value) noexcept override { return getStatusBit(1, value); }
 
  private:
+  // What becomes of stored changes that were taken back: a Store without newer changes repeats them.
+  enum class Purpose : uint8_t { Store, Edit };
+
   template <class Notify>
   HRESULT store(Notify&& notify) noexcept;
   template <class Call>
   HRESULT storeWithClassCall(Call&& call) noexcept;
   bool mustBeReadAgain() noexcept;
+  bool wasTakenBack() noexcept;
+  // Reads the row again if data was taken back since it was read.
+  HRESULT readAgainIfOutdated(Purpose purpose) noexcept;
   void readAgain(Purpose purpose);
+  void takeOver(IRow& stored, Purpose purpose);
+  bool hasOtherShape(IRow& stored);
   HRESULT putStatusBit(int16_t bit, VARIANT_BOOL value) noexcept;
   HRESULT getStatusBit(int16_t bit, VARIANT_BOOL* value) noexcept;
 

@@ -55,7 +55,7 @@ class FeatureSplit {
       : source_(source), row_(source), splitter_(splitter), options_(options), type_(splittableShapeType(source)) {}
 
   Ref<ISet> run() {
-    check(source_.readAgainIfOutdated(RowStore::Purpose::Edit));
+    readAgain();
     requireStorableSource();
     const SplitPieces pieces = divideShape();
 
@@ -84,6 +84,11 @@ class FeatureSplit {
   }
 
  private:
+  void readAgain() {
+    Feature* const row = &source_;
+    RowStore::readAgainForEdit({&row, 1});
+  }
+
   void requireStorableSource() {
     if (source_.isDeleted()) throw Failure(error::FeatureDeleted);
     if (options_.keepsSource && source_.isRecycled() && MerivalUtil::isBeingEdited(source_.owner().get()))

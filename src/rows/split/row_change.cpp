@@ -1,5 +1,6 @@
 #include "rows/split/row_change.h"
 
+#include "core/errors.h"
 #include "core/workspace/workspaces.h"
 #include "rows/feature/feature.h"
 
@@ -24,8 +25,7 @@ void SavedRow::restore() noexcept {
   row_->setNew(wasNew_);
   if (!wasDeleted_) static_cast<void>(row_->ClearDeleted());
   // The table takes the row for stored since it was first written, so the row needs a new ObjectID.
-  if (Ref<IRow> unused; wasNew_ && row_->owner() && succeeded(row_->owner()->CreateRow(unused.out())))
-    if (int64_t oid = 0; succeeded(unused->get_OID(&oid))) static_cast<void>(row_->PutOID64(oid));
+  if (wasNew_) static_cast<void>(keepingErrorInfo([&] { return row_->renewObjectId(); }));
 }
 
 AtomicRowChange::AtomicRowChange(Feature& row) : change_(workspaceOfTable(row.owner().get()).get()), saved_(row) {}

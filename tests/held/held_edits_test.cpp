@@ -1,0 +1,151 @@
+// Row objects that are split, moved or deleted after others have changed the stored rows.
+#include "feature_edits/edited_classes.h"
+#include "framework/cloning/cloning.h"
+#include "platform/values/variant.h"
+#include "support/full_disk.h"
+
+namespace vorn::stored {
+namespace {
+
+class HeldEditsTest : public EditedClassesTest, public testing::WithParamInterface<Guid> {
+ protected:
+  HeldEditsTest() : EditedClassesTest(GetParam()) {}
+
+  static HRESULT split(const Ref<IFeature>& feature, const Ref<IGeometry>& splitter) {
+    Ref<ISet> created;
+    return query<IFeatureEdit3>(feature)->SplitWithAttributes(splitter.get(), created.out());
+  }
+  static HRESULT move(const Rows& rows, double dx) {
+    return query<IFeatureEdit>(rows[0])->MoveRowSet(setOf(rows).get(), vectorOf(dx, 0).get());
+  }
+  static void reshape(const Ref<IFeature>& feature, const Ref<IGeometry>& shape) {
+    check(feature->putref_Shape(shape.get()));
+    ASSERT_EQ(feature->Store(), S_OK) << lastError();
+  }
+  static Ref<IFeature> featureAt(const Ref<ITable>& table, int64_t id) { return query<IFeature>(getRow(table, id)); }
+  // The ends of all lines, from left to right.
+  static std::vector<std::pair<double, double>> spansOf(const Ref<ITable>& lines) {
+    std::vector<std::pair<double, double>> spans;
+    for (const Ref<IRow>& row : rowsOf(lines)) {
+      const Points points = pointsOf(shapeOf(row));
+      spans.emplace_back(points.front().X, points.back().X);
+    }
+    std::ranges::sort(spans);
+    return spans;
+  }
+  Ref<ITable> seenElsewhere(const char16_t* name) const { return openTable(elsewhere_, name); }
+
+  const Ref<IWorkspace> elsewhere_ = openWorkspace(folder.file(), GetParam());
+};
+
+TEST_P(HeldEditsTest, ASplitDividesTheStoredShape) {
+  using Spans = std::vector<std::pair<double, double>>;
+  const auto pipes = features(u"Pipes", vornGeometryPolyline);
+  const auto first = place(pipes, line({{0, 0}, {100, 0}})), second = featureAt(pipes, 1);
+  EXPECT_EQ(split(first, point(30, 0)), S_OK) << lastError();
+  EXPECT_EQ(split(second, point(70, 0)), S_OK) << lastError();
+  EXPECT_EQ(spansOf(pipes), (Spans{{0, 30}, {30, 70}, {70, 100}}));
+
+  const auto drains = features(u"Drains", vornGeometryPolyline);
+  const auto drain = place(drains, line({{0, 0}, {100, 0}}));
+  reshape(featureAt(seenElsewhere(u"Drains"), 1), line({{0, 0}, {500, 0}}));
+  setValue(drain, kCode, u"mine");
+  EXPECT_EQ(split(drain, point(50, 0)), S_OK) << lastError();
+  EXPECT_EQ(spansOf(drains), (Spans{{0, 50}, {50, 500}}));
+  for (const Ref<IRow>& row : rowsOf(drains)) {
+    EXPECT_TRUE(equalValues(valueOf(row, kCode), Variant(u"mine")));
+  }
+}
+
+TEST_P(HeldEditsTest, AMoveStartsAtTheStoredPlaces) {
+  const auto poles = features(u"Poles", vornGeometryPoint);
+  Rows held;
+  for (int i = 0; i < 4; ++i) held.push_back(place(poles, point(i, i)));
+  held.push_back(getRow(poles, 2));  // another object of the second row
+  for (const int64_t id : {2, 4}) reshape(featureAt(seenElsewhere(u"Poles"), id), point(100, 0));
+  check(query<IFeature>(held[2])->putref_Shape(point(50, 0).get()));
+  EXPECT_EQ(move(held, 5), S_OK) << lastError();
+  for (const auto& [id, x] : {std::pair(1, 5), std::pair(2, 105), std::pair(3, 55), std::pair(4, 105)})
+    EXPECT_EQ(pointsOf(shapeOf(getRow(poles, id)))[0].X, x) << id;
+}
+
+// The shape is replaced, changed in place, or both.
+TEST_P(HeldEditsTest, AnUnsavedShapeIsSplitOnlyIfTheStoredOneIsStillTheSame) {
+  for (const bool isStale : {false, true})
+    for (const int way : {0, 1, 2}) {
+      SCOPED_TRACE(way);
+      const auto name = u"Pipes" + toUtf16(std::to_string(way + 3 * isStale));
+      const auto pipes = features(name.c_str(), vornGeometryPolyline);
+      const auto pipe = place(pipes, line({{0, 0}, {100, 0}}));
+      const auto shape = way ? shapeOf(pipe) : line({{0, 0}, {200, 0}});
+      if (way) check(query<ITransform2D>(shape)->Move(vectorOf(100, 0).get()));
+      if (way != 1) check(pipe->putref_Shape(shape.get()));
+      if (isStale) reshape(featureAt(seenElsewhere(name.c_str()), 1), line({{0, 0}, {500, 0}}));
+      EXPECT_EQ(split(pipe, point(150, 0)), isStale ? E_FAIL : S_OK) << lastError();
+      EXPECT_EQ(count(pipes), isStale ? 1 : 2);
+      if (!isStale) continue;
+      EXPECT_EQ(move({pipe}, 1), E_FAIL);
+      EXPECT_EQ(pipe->Store(), S_OK) << "the client may still decide to replace the other shape";
+      check(pipe->putref_Shape(line({{0, 0}, {300, 0}}).get()));
+      EXPECT_EQ(split(pipe, point(150, 0)), S_OK) << lastError();
+    }
+}
+
+// The ids of such rows and tables are given to others if a full disk has prevented the workspace from reserving them.
+TEST_P(HeldEditsTest, WhatWasTakenBackNeverStandsForAnother) {
+  const auto transactions = query<ITransactions>(workspace);
+  for (const bool isFull : {false, true}) {
+    SCOPED_TRACE(isFull);
+    const char16_t *name = isFull ? u"Crowded" : u"Renamed", *otherName = isFull ? u"Yours" : u"More";
+    const auto things = table(name);
+    insert(things, {});
+    check(transactions->StartTransaction());
+    if (!isFull) {
+      ASSERT_EQ(query<IDataset>(things)->Rename(BString(u"Changed")), S_OK) << lastError();
+    }
+    Rows held;
+    for (int i = 0; i < 3; ++i) {
+      Ref<IRow> row;
+      check(things->CreateRow(row.out()));
+      if (i < 2) {
+        ASSERT_EQ(row->Store(), S_OK) << lastError();
+      }
+      held.push_back(row);
+    }
+    const Ref<IRow> unstored = std::exchange(held.back(), getRow(things, oidOf(held[0])));
+    const auto added = table(u"Added");
+    if (isFull) {
+      const FullDisk full(1);
+      EXPECT_EQ(transactions->CommitTransaction(), error::DatabaseError);
+    } else {
+      EXPECT_EQ(transactions->AbortTransaction(), S_OK);
+    }
+
+    const auto seen = seenElsewhere(name);
+    for (int i = 0; i < 8; ++i) insert(seen, {});
+    const auto other = newTable(elsewhere_, otherName, newFields({newField(u"OBJECTID", vornFieldTypeOID)}));
+    for (const Ref<IRow>& row : held) {
+      setValue(row, kCode, u"mine");
+      for (int i = 0; i < 2; ++i) EXPECT_EQ(row->Store(), error::RowNotFound);
+      EXPECT_EQ(row->Delete(), error::RowNotFound);
+      EXPECT_EQ(query<IRowEdit>(row)->DeleteRowSet(setOf(Rows{row}).get()), error::RowNotFound);
+    }
+    EXPECT_EQ(unstored->Store(), S_OK) << lastError();
+    EXPECT_EQ(count(things), 10);
+    EXPECT_EQ(unstored->Delete(), S_OK) << lastError();
+    EXPECT_EQ(count(things), 9);
+
+    int64_t rows = 0;
+    EXPECT_EQ(added->RowCount(nullptr, &rows), error::TableNotFound);
+    EXPECT_EQ(query<IDataset>(added)->Delete(), error::TableNotFound);
+    EXPECT_EQ(count(openTable(workspace, otherName)), 0);
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(, HeldEditsTest, testing::Values(CLSID_LocalWorkspaceFactory, CLSID_FolderWorkspaceFactory),
+                         [](const auto& test) {
+                           return test.param == CLSID_LocalWorkspaceFactory ? "Local" : "Folder";
+                         });
+
+}  // namespace
+}  // namespace vorn::stored
