@@ -35,7 +35,10 @@ class HeldEditsTest : public EditedClassesTest, public testing::WithParamInterfa
   }
   Ref<ITable> seenElsewhere(const char16_t* name) const { return openTable(elsewhere_, name); }
 
-  const Ref<IWorkspace> elsewhere_ = openWorkspace(folder.file(), GetParam());
+  // Each kind of workspace has a connection of its own.
+  const Ref<IWorkspace> elsewhere_ =
+      openWorkspace(folder.file(), GetParam() == CLSID_LocalWorkspaceFactory ? CLSID_FolderWorkspaceFactory
+                                                                             : CLSID_LocalWorkspaceFactory);
 };
 
 TEST_P(HeldEditsTest, ASplitDividesTheStoredShape) {
@@ -130,10 +133,16 @@ TEST_P(HeldEditsTest, WhatWasTakenBackNeverStandsForAnother) {
       EXPECT_EQ(row->Delete(), error::RowNotFound);
       EXPECT_EQ(query<IRowEdit>(row)->DeleteRowSet(setOf(Rows{row}).get()), error::RowNotFound);
     }
+    const int64_t issuedTwice = oidOf(unstored);
     EXPECT_EQ(unstored->Store(), S_OK) << lastError();
     EXPECT_EQ(count(things), 10);
     EXPECT_EQ(unstored->Delete(), S_OK) << lastError();
     EXPECT_EQ(count(things), 9);
+    if (isFull) {  // the id of the unstored row
+      const auto row = getRow(things, issuedTwice);
+      setValue(row, kCode, u"mine");
+      EXPECT_EQ(row->Store(), S_OK) << lastError();
+    }
 
     int64_t rows = 0;
     EXPECT_EQ(added->RowCount(nullptr, &rows), error::TableNotFound);

@@ -26,7 +26,7 @@ int64_t RowIds::create(const TableSchema& table) {
     reserve(table);
     id = next(table);
   }
-  created_.insert(id);
+  onCreated(id);
   return id;
 }
 

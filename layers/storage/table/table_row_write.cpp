@@ -90,7 +90,7 @@ Stored TableRowWrite::writeStoredRow(IRow& row, WriteTools& tools, RowWriter::Nu
     return Stored::Inserted;
   }
   const int64_t id = requireObjectId(row);
-  if (ids().isCreated(id)) {
+  if (ids().isCreated(*schema(), id)) {
     insertRow(row, id, tools, nulls);
     return Stored::Inserted;
   }
