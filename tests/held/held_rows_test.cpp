@@ -110,6 +110,17 @@ TEST_P(HeldRowsTest, ASecondMoveStartsAtTheStoredPlace) {
   EXPECT_EQ(pointsOf(shapeOf(getRow(poles, 2))), (Points{{20, 1}}));
 }
 
+TEST_P(HeldRowsTest, AMoveKeepsANewShapeInPlaceOfOneThatWasTakenBack) {
+  const auto poles = features(u"Poles", vornGeometryPoint);
+  const auto pole = place(poles, point(0, 0));
+  startEditing();
+  takeBack([&] { move(pole, 10); });
+  check(pole->putref_Shape(point(50, 0).get()));
+  operate([&] { move(pole, 5); });
+  save();
+  EXPECT_EQ(pointsOf(shapeOf(getRow(poles, 1))), (Points{{55, 0}}));
+}
+
 TEST_P(HeldRowsTest, AStoreRepeatsTheValuesThatWereTakenBackButNoEdits) {
   const auto poles = features(u"Poles", vornGeometryPoint);
   const auto pole = place(poles, point(0, 0)), moved = place(poles, point(0, 1)), other = place(poles, point(0, 2));

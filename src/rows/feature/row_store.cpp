@@ -223,7 +223,8 @@ void RowStore::takeOver(IRow& stored, Purpose purpose) {
   const int32_t shapeField = entry<FeatureShape>().fieldIndex();
   VARIANT_BOOL hasNewShape = VARIANT_FALSE;  // also if it was changed in place
   if (shapeField >= 0) check(entry<ShapeChanges>().get_HasShapeChanged(&hasNewShape));
-  if (hasNewShape && purpose == Purpose::Edit && hasOtherShape(stored))
+  // After a reversal, the shape that was changed may have been taken back, which is no reason to refuse the new one.
+  if (hasNewShape && purpose == Purpose::Edit && !record.mayBeOutdated() && hasOtherShape(stored))
     throw Failure(E_FAIL, u"The feature has an unsaved shape, but its stored shape has changed since it was read: " +
                               record.rowText());
   if (record.isDeleted()) check(record.ClearDeleted());
