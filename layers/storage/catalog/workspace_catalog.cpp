@@ -94,6 +94,21 @@ HRESULT WorkspaceItemRegistration::SetItemUUID(vornDatasetType type, int32_t id,
   return attempt<IWorkspaceItemRegistration>([&] { setItem(connection(), {type, id}, uuid); });
 }
 
+// The table of a relationship class has no item of its own.
+HRESULT WorkspaceItemRegistration::GetItemUUIDByName(vornDatasetType type, BSTR name, Guid* uuid) noexcept {
+  return produce<IWorkspaceItemRegistration>(uuid, [&]() -> std::optional<Guid> {
+    if (!usesCatalog(connection())) return std::nullopt;
+    ItemOwner owner{type, -1};
+    if (type == vornDTTable || type == vornDTFeatureClass) {
+      const auto listed = findClass(connection(), idOfClass(connection(), view(name)));
+      if (listed && relationshipClassOfTable(connection(), listed->name) < 0) owner = {vornDTTable, listed->id};
+    } else if (const DatasetKind* kind = findKind(type)) {
+      if (const auto row = findDataset(connection(), *kind, view(name))) owner.id = row->id;
+    }
+    return owner.id < 0 ? std::nullopt : std::optional(itemOf(connection(), owner));
+  });
+}
+
 HRESULT WorkspaceItemRegistration::UpdateExtents() noexcept {
   return attempt<IWorkspaceItemRegistration>([&] {
     if (connection().isReadOnly() || connection().inTransaction()) return;

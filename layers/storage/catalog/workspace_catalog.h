@@ -45,6 +45,7 @@ class WorkspaceItemRegistration : public WorkspaceEntry<WorkspaceItemRegistratio
  public:
   HRESULT GetItemUUID(vornDatasetType type, int32_t id, Guid* uuid) noexcept override;
   HRESULT SetItemUUID(vornDatasetType type, int32_t id, const Guid& uuid) noexcept override;
+  HRESULT GetItemUUIDByName(vornDatasetType type, BSTR name, Guid* uuid) noexcept override;
   HRESULT UpdateExtents() noexcept override;
 
  private:

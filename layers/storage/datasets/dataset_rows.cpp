@@ -117,13 +117,19 @@ std::optional<DatasetRow> findDataset(Connection& connection, const DatasetKind&
   return std::move(found.front());
 }
 
-DatasetRow requireDataset(Connection& connection, const DatasetKind& kind, std::u16string_view name,
-                          std::optional<int32_t> container) {
+std::optional<DatasetRow> findDataset(Connection& connection, const DatasetKind& kind, std::u16string_view name) {
   auto found = selectDatasets(connection, kind, "Name = ? COLLATE NOCASE", name);  // uses the index
   if (found.empty()) found = selectDatasets(connection, kind, "Name = ? COLLATE ICUFOLDCASE", name);
-  if (found.empty() || (container && found.front().container != *container))
-    throw Failure(error::DatasetNotFound, std::u16string(name));
+  if (found.empty()) return {};
   return std::move(found.front());
+}
+
+DatasetRow requireDataset(Connection& connection, const DatasetKind& kind, std::u16string_view name,
+                          std::optional<int32_t> container) {
+  auto found = findDataset(connection, kind, name);
+  if (!found || (container && found->container != *container))
+    throw Failure(error::DatasetNotFound, std::u16string(name));
+  return *std::move(found);
 }
 
 std::vector<DatasetRow> listDatasets(Connection& connection, const DatasetKind& kind, int32_t container) {

@@ -41,6 +41,7 @@ struct DatasetRow {
 };
 
 std::optional<DatasetRow> findDataset(Connection& connection, const DatasetKind& kind, int32_t id);
+std::optional<DatasetRow> findDataset(Connection& connection, const DatasetKind& kind, std::u16string_view name);
 // Throws DatasetNotFound. With a container, only the datasets in it are found.
 DatasetRow requireDataset(Connection& connection, const DatasetKind& kind, std::u16string_view name,
                           std::optional<int32_t> container = {});

@@ -1,6 +1,9 @@
 #include "catalog/dataset/catalog_state.h"
 
+#include <vorn/dataset_registration.h>
+
 #include "catalog/dataset/conditions.h"
+#include "core/catalog/catalog.h"
 #include "core/catalog/catalog_tables.h"
 #include "platform/answer.h"
 #include "platform/or_throw.h"
@@ -54,6 +57,17 @@ Ref<ICatalogItem> CatalogState::rootFolder() {
                                          isDestination(*this, isContainment(*this)));
   rootFolderId = folder ? ask(*folder, &ICatalogItem::get_UUID) : Guid{};
   return folder;
+}
+
+std::optional<Guid> CatalogState::itemOfDataset(const Guid& type, std::u16string_view dataset) {
+  const auto datasetType =
+      type == kAbstractTableItemType ? vornDTTable : GdbCatalogUtil::DatasetTypeFromCatalogType(type);
+  const auto registration = query<IWorkspaceItemRegistration>(workspace());
+  if (!datasetType || !registration || name != kWorkspaceCatalog) return std::nullopt;
+  Guid uuid{};
+  const HRESULT result = registration->GetItemUUIDByName(*datasetType, BString(dataset), &uuid);
+  check(result);
+  return result == S_OK && (uuid == Guid{} || findItem(uuid)) ? std::optional(uuid) : std::nullopt;
 }
 
 }  // namespace vorn::catalog

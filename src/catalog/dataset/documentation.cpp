@@ -11,6 +11,7 @@
 #include "catalog/cache/catalog_change.h"
 #include "catalog/dataset/catalog_dataset.h"
 #include "catalog/dataset/conditions.h"
+#include "core/catalog/catalog_tables.h"
 #include "platform/answer.h"
 #include "platform/or_throw.h"
 
@@ -32,23 +33,28 @@ Ref<IItemInfo> itemInfoFrom(IWorkspace& workspace, ICatalogItem& item, IProperty
   return info;
 }
 
+Ref<ICatalogItem> requireItem(CatalogState& catalog, const Guid& type, BSTR name) {
+  const auto recorded = catalog.itemOfDataset(type, view(name));
+  auto item =
+      catalog.items.first(*catalog.workspace(), recorded ? equals(c_fnCatalogItemsUUID, *recorded)
+                                                         : isNamed(view(name)) + u" AND " + isOfType(catalog, type));
+  return item ? item : throw Failure(error::ItemNotFound, std::u16string(view(name)));
+}
+
 }  // namespace
 
 HRESULT CatalogDocumentation::GetDocumentation(const Guid& type, BSTR name, IPropertySet** document) noexcept {
   return produce<ICatalogDatasetMetadata>(document, [&]() -> std::optional<Ref<IPropertySet>> {
-    const auto item =
-        catalog().items.first(*catalog().workspace(), isNamed(view(name)) + u" AND " + isOfType(catalog(), type));
-    if (!item) throw Failure(error::ItemNotFound, std::u16string(view(name)));
-    Ref<IPropertySet> found = ask(*item, &ICatalogItem::get_Documentation);
+    Ref<IPropertySet> found = ask(*requireItem(catalog(), type, name), &ICatalogItem::get_Documentation);
     return found ? std::optional(std::move(found)) : std::nullopt;
   });
 }
 
 HRESULT CatalogDocumentation::SetDocumentation(const Guid& type, BSTR name, IPropertySet* document) noexcept {
   return attempt<ICatalogDatasetMetadata>([&] {
+    if (view(name).empty()) throw Failure(E_INVALIDARG);
     CatalogChange change(catalog());
-    Ref<ICatalogItem> item;
-    check(catalog().GetItemByPhysicalName(type, name, item.out()));
+    const auto item = requireItem(catalog(), type, name);
     check(item->putref_Documentation(document));
     // An item whose definition cannot be read keeps its information.
     static_cast<void>(

@@ -49,6 +49,10 @@ Ref<ICatalogItem> firstItem(CatalogState& catalog, std::u16string_view where, co
 
 Ref<ICatalogItem> namedItem(CatalogState& catalog, const Guid& type, std::u16string_view name,
                             const char16_t* columns) {
+  if (const auto recorded = catalog.itemOfDataset(type, name)) {
+    if (auto cached = catalog.cache.FindItem(*recorded)) return *cached;
+    return firstItem(catalog, equals(c_fnCatalogItemsUUID, *recorded), columns);
+  }
   if (auto cached = catalog.cache.FindItemByName(type, name)) return *cached;
   return firstItem(catalog, isNamed(name) + u" AND " + isOfType(catalog, type), columns);
 }
@@ -112,6 +116,8 @@ void remember(TableNames& tables, std::u16string_view name, const Guid& uuid) {
 
 // Tables, and the relationship classes that have one.
 std::u16string canHaveContingentValues(CatalogState& catalog, std::u16string_view name) {
+  if (const auto recorded = catalog.itemOfDataset(kAbstractTableItemType, name))
+    return equals(c_fnCatalogItemsUUID, *recorded);
   return isNamed(name) + u" AND (" + isOfType(catalog, kAbstractTableItemType) + u" OR " +
          equals(c_fnCatalogItemsType, kRelationshipClassItemType) + u" AND " +
          equals(c_fnCatalogItemsDatasetSubtype2, 1) + u")";

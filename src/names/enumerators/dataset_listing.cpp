@@ -3,6 +3,7 @@
 #include <optional>
 #include <unordered_set>
 
+#include <vorn/catalog_internals.h>
 #include <vorn/errors.h>
 #include <vorn/workspace_extensions.h>
 
@@ -116,16 +117,18 @@ std::optional<std::vector<Entry>> entriesFromCache(const Kind& kind, IUnknown* w
 
 // --- Catalog -------------------------------------------------------------------------------------
 
-// Returns null if the catalog has no such item.
-Ref<ICatalogItem> featureDatasetItem(ICatalogSearch& catalog, IUnknown* workspace, IDatasetName& featureDataset) {
+// Returns nothing if the catalog has no such item.
+std::optional<Guid> featureDatasetItem(ICatalogSearch& catalog, IUnknown* workspace, IDatasetName& featureDataset) {
   BString name = ask(featureDataset, &IDatasetName::get_Name);
   if (const auto naming = query<IWorkspaceTableNaming>(workspace)) {
     const BString unqualified = std::move(name);
     check(naming->QualifyDatasetName(unqualified, name.out()));
   }
-  Ref<ICatalogItem> item;
-  const HRESULT result = catalog.GetItemByName(kFeatureDatasetItemType, name, item.out());
-  if (result != error::ItemNotFound) check(result);
+  Guid item{};
+  const HRESULT result =
+      queryOrThrow<ICatalogDatasetImpl>(&catalog)->GetItemKeys(kFeatureDatasetItemType, name, nullptr, &item, nullptr);
+  if (result == error::ItemNotFound) return std::nullopt;
+  check(result);
   return item;
 }
 
@@ -137,7 +140,7 @@ CatalogItemList itemsInScope(const Kind& kind, IUnknown* workspace, const Scope&
   }
   if (scope.allLevels) return itemsOfType(*catalog, kind.itemType);
   const auto root = queryOrThrow<ICatalogItem>(ask(*catalog, &ICatalogSearch::GetRootFolder), error::ItemNotFound);
-  return itemsIn(*catalog, *root, kDatasetInFolder, kind.itemType);
+  return itemsIn(*catalog, ask(*root, &ICatalogItem::get_UUID), kDatasetInFolder, kind.itemType);
 }
 
 std::vector<Entry> entriesFromCatalog(const Kind& kind, IUnknown* workspace, const Scope& scope) {

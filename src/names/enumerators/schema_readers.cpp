@@ -99,10 +99,9 @@ CatalogItemList itemsOfType(ICatalogSearch& catalog, const Guid& type) {
   return itemsOfPortion(portion);
 }
 
-CatalogItemList itemsIn(ICatalogSearch& catalog, ICatalogItem& container, const Guid& containment, const Guid& type) {
+CatalogItemList itemsIn(ICatalogSearch& catalog, const Guid& container, const Guid& containment, const Guid& type) {
   Ref<ICatalogItemsResultPortion> portion;
-  check(catalog.GetRelatedItemsOfType(ask(container, &ICatalogItem::get_UUID), vornFromOrigin, containment, type,
-                                      nullptr, portion.out()));
+  check(catalog.GetRelatedItemsOfType(container, vornFromOrigin, containment, type, nullptr, portion.out()));
   return itemsOfPortion(portion);
 }
 

@@ -58,6 +58,6 @@ Ref<ICatalogSearch> openCatalog(IUnknown* workspace);
 CatalogItemList itemsOfPortion(const Ref<ICatalogItemsResultPortion>& portion);
 CatalogItemList itemsOfType(ICatalogSearch& catalog, const Guid& type);
 // Returns the items of a type to which `container` has a relationship of the type `containment`.
-CatalogItemList itemsIn(ICatalogSearch& catalog, ICatalogItem& container, const Guid& containment, const Guid& type);
+CatalogItemList itemsIn(ICatalogSearch& catalog, const Guid& container, const Guid& containment, const Guid& type);
 
 }  // namespace vorn::schema_readers
