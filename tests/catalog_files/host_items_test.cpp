@@ -1,4 +1,6 @@
 // What a host does to the items of a catalog changes neither the datasets nor their metadata.
+#include <gmock/gmock.h>
+
 #include <vorn/dataset_registration.h>
 #include <vorn/dataset_services.h>
 #include <vorn/metadata.h>
@@ -21,6 +23,24 @@ class HostItemsTest : public testing::Test {
     EXPECT_EQ(edit_->AddItem(item.get(), container, added.out()), S_OK) << lastError();
     return ask(*added, &ICatalogItem::get_UUID);
   }
+  void move(const Guid& item, const Guid& container) {
+    Ref<ICatalogRelationshipsResultPortion> found;
+    check(catalog_->GetRelationshipsOfItem(item, vornFromDestination, nullptr, found.out()));
+    const auto places = ask(*found, &ICatalogRelationshipsResultPortion::get_CatalogRelationships);
+    for (int32_t i = 0; i < ask(*places, &ICatalogRelationships::get_Count); ++i) {
+      Ref<ICatalogRelationship> place;
+      check(places->get_Element(i, place.out()));
+      const Guid type = ask(*place, &ICatalogRelationship::get_Type);
+      if (type != kDatasetInFolder && type != kDatasetInFeatureDataset) continue;
+      check(place->put_OriginID(container));
+      check(place->put_Type(kDatasetInFolder));
+      EXPECT_EQ(edit_->UpdateRelationship(place.get()), S_OK) << lastError();
+    }
+  }
+  Guid itemOf(const Guid& type, const char16_t* name) {
+    return ask(*itemNamed(workspace_, type, name), &ICatalogItem::get_UUID);
+  }
+
   static Ref<IPropertySet> documentWith(std::u16string_view title) {
     const auto document = create<IXmlPropertySet2>(CLSID_XmlPropertySet);
     check(document->LoadFromText(BString(u"<m><title>" + std::u16string(title) + u"</title></m>")));
@@ -59,6 +79,38 @@ TEST_F(HostItemsTest, ADatasetKeepsItsOwnMetadataBesideALinkWithItsName) {
   Ref<ICatalogItem> theirs;
   check(catalog_->GetItem(link, theirs.out()));
   EXPECT_EQ(titleOf(ask(*theirs, &ICatalogItem::get_Documentation)), "Theirs");
+}
+
+TEST_F(HostItemsTest, TheWorkspaceListsItsDatasets) {
+  newRelationshipClass(nullptr, u"Detours", query<IObjectClass>(roads_.streets).get(),
+                       query<IObjectClass>(roads_.streets).get());
+  const std::string expected = std::string(kRoadsOutline) + " Detours";
+  const auto expectAll = [&](const char* after) {
+    EXPECT_EQ(outline(datasetsOf(workspace_)), expected) << after;
+    std::vector<std::string> names;
+    for (const auto& name : namesOf(workspace_)) names.push_back(nameOf(name));
+    EXPECT_THAT(names, testing::ElementsAre("Roads", "Detours")) << after;
+  };
+  const auto expectContents = [&](const char* after) {
+    EXPECT_EQ(contentsOf(namesOf(workspace_, vornDTFeatureDataset).at(0)).size(), 5u) << after;
+  };
+  expectAll("nothing");
+  expectContents("nothing");
+  const Guid plans = add(kFolderItemType, u"Plans");
+  for (const Guid& type : {kRelationshipClassItemType, kFeatureDatasetItemType, kTopologyItemType, kTableItemType}) {
+    add(type, u"Elsewhere");
+    add(type, u"Roads", plans);
+  }
+  expectAll("adding links");
+  expectContents("adding links");
+  move(itemOf(kRelationshipClassItemType, u"Detours"), plans);
+  move(itemOf(kTopologyItemType, u"RoadTopology"), plans);
+  expectAll("moving items");
+  runAsOtherTool(folder_.file(), "UPDATE GDB_Items SET Definition = x'3C61'");
+  expectAll("damaging the definitions");
+  for (const char16_t* name : {u"Detours", u"StreetJunctions"})
+    check(edit_->DeleteItem(itemOf(kRelationshipClassItemType, name)));
+  expectAll("deleting items");
 }
 
 }  // namespace

@@ -96,6 +96,42 @@ TEST_F(DatasetEnum, AStarIncludesTheContentsOfAllContainers) {
   EXPECT_THAT(namesIn<IItemInfo>(infos(u"water")), UnorderedElementsAreArray(kInWater));
 }
 
+// A host has put them there.
+TEST_F(DatasetEnum, ListsWhatIsInFolders) {
+  using namespace stored;
+  const auto catalog = catalogOf(workspace_);
+  const auto edit = query<ICatalogEdit>(catalog);
+  const auto add = [&](const Guid& type, const char16_t* name, const Guid& container) {
+    const auto item = create<ICatalogItem>(CLSID_CatalogItem);
+    check(item->put_Type(type));
+    check(item->put_Name(BString(name)));
+    check(item->put_IsLink(flag(type != kFolderItemType)));
+    EXPECT_EQ(edit->AddItem(item.get(), container, Ref<ICatalogItem>().out()), S_OK) << lastError();
+    return ask(*item, &ICatalogItem::get_UUID);
+  };
+  const Guid plans = add(kFolderItemType, u"Plans", {});
+  for (const auto& [type, name] : {std::pair{kTableItemType, u"Notes"},
+                                   {kRelationshipClassItemType, u"Crossings"},
+                                   {kFeatureDatasetItemType, u"Water"}}) {
+    Ref<ICatalogRelationship> place;
+    check(catalog->GetRelationshipByEnds(
+        kDatasetInFolder, ask(*ask(*catalog, &ICatalogSearch::GetRootFolder), &ICatalogItem::get_UUID),
+        ask(*itemNamed(workspace_, type, name), &ICatalogItem::get_UUID), place.out()));
+    check(place->put_OriginID(plans));
+    EXPECT_EQ(edit->UpdateRelationship(place.get()), S_OK) << lastError();
+  }
+  EXPECT_THAT(namesIn<IDatasetName>(names()), UnorderedElementsAreArray(kTopLevel));
+
+  // The links describe datasets elsewhere.
+  const Guid others = add(kFolderItemType, u"Others", {});
+  for (const auto& [type, name] :
+       {std::pair{kTableItemType, u"Notes"}, {kFeatureClassItemType, u"Streets"}, {kFeatureDatasetItemType, u"Water"}})
+    add(type, name, others);
+  EXPECT_THAT(namesIn<IDatasetName>(names()), UnorderedElementsAreArray(kTopLevel));
+  const auto water = query<IDatasetName>(ask(*featureDataset(u"Water"), &IDataset::get_FullName));
+  EXPECT_THAT(namesIn<IDatasetName>(ask(*water, &IDatasetName::get_SubsetNames)), UnorderedElementsAreArray(kInWater));
+}
+
 TEST_F(DatasetEnum, OpensDatasetsAndLeavesOutThoseThatAreGone) {
   const auto list = newEnum();
   ASSERT_EQ(list->Initialize(workspace_.get(), VARIANT_FALSE, nullptr), S_OK) << stored::lastError();

@@ -3,6 +3,8 @@
 #include <random>
 #include <set>
 
+#include <vorn/dataset_enumerators.h>
+
 #include "core/workspace/schema_caching.h"
 #include "datasets/listed.h"
 
@@ -34,11 +36,12 @@ class Model {
     for (const auto& [other, entry] : std::map(entries))
       if (entry.container == key || std::ranges::count(entry.uses, key)) remove(other);
   }
-  std::multiset<std::string> paths() const {
+  std::multiset<std::string> paths(const std::set<vornDatasetType>& types = {}) const {
     std::multiset<std::string> all;
     for (const auto& [key, entry] : entries)
-      all.insert((entry.container ? entries.at(entry.container).name : "") + "/" + entry.name + ":" +
-                 std::to_string(entry.type));
+      if (types.empty() || types.contains(entry.type))
+        all.insert((entry.container ? entries.at(entry.container).name : "") + "/" + entry.name + ":" +
+                   std::to_string(entry.type));
     return all;
   }
 
@@ -59,7 +62,27 @@ std::multiset<std::string> pathsOf(const std::vector<Ref<Item>>& items) {
   return paths;
 }
 
-// Where the listings find the datasets. All runs make the same changes.
+// The relationship classes, networks and topologies that the library's enumerators find.
+std::multiset<std::string> enumeratedPaths(const Ref<IWorkspace>& workspace) {
+  const auto relations = create<IRelationshipClassEnumFactoryImpl>(CLSID_RelationshipClassEnumFactoryImpl);
+  const auto networks = create<IGeometricNetworkEnumFactoryImpl>(CLSID_GeometricNetworkEnumFactoryImpl);
+  const auto topologies = create<ITopologyEnumFactoryImpl>(CLSID_TopologyEnumFactoryImpl);
+  std::multiset<std::string> paths;
+  Ref<IEnumDatasetName> names;
+  const auto add = [&](HRESULT result, const std::string& container) {
+    ASSERT_EQ(result, S_OK) << lastError();
+    addPaths(itemsOf<IDatasetName>(names), container, paths);
+  };
+  add(relations->CreateNameEnumForWorkspace(workspace.get(), nullptr, VARIANT_FALSE, names.out()), "");
+  for (const auto& dataset : namesOf(workspace, vornDTFeatureDataset)) {
+    add(relations->CreateNameEnumForFeatureDataset(dataset.get(), nullptr, names.out()), nameOf(dataset));
+    add(networks->CreateNameEnum(dataset.get(), nullptr, names.out()), nameOf(dataset));
+    add(topologies->CreateNameEnum(dataset.get(), nullptr, names.out()), nameOf(dataset));
+  }
+  return paths;
+}
+
+// Where the enumerators find the datasets. All runs make the same changes.
 enum class Source { Catalog, SystemTables, SchemaCaches };
 std::string nameOfSource(const testing::TestParamInfo<Source>& info) {
   constexpr const char* kNames[] = {"FromCatalog", "FromSql", "FromCaches"};
@@ -215,9 +238,11 @@ TEST_P(SchemaChangesTest, TheListingsEqualTheModelAfterEveryStep) {
     step();
     EXPECT_EQ(pathsOf(namesOf(workspace_)), model_.paths());
     EXPECT_EQ(pathsOf(datasetsOf(workspace_)), model_.paths());
+    EXPECT_EQ(enumeratedPaths(workspace_),
+              model_.paths({vornDTRelationshipClass, vornDTGeometricNetwork, vornDTTopology}));
     for (const auto& [key, entry] : model_.entries) seenTypes.insert(entry.type);
     if (!usesCaches || namesOf(workspace_, vornDTFeatureDataset).empty()) continue;
-    // Only the listings can have refreshed the caches, which shows that they used them.
+    // Only the enumerators can have refreshed the caches, which shows that they used them.
     for (const auto& [type, cache] : held) {
       int32_t current = 0;
       EXPECT_EQ(caches->GetTimestamp(type, &current), S_OK);

@@ -1,9 +1,9 @@
 #include "storage/datasets/listings.h"
 
 #include <optional>
+#include <variant>
 #include <vector>
 
-#include <vorn/dataset_enumerators.h>
 #include <vorn/enumerators.h>
 
 #include "framework/collections/enumerators.h"
@@ -13,27 +13,42 @@
 namespace vorn::storage {
 namespace {
 
-// The feature datasets and classes of one listing.
-struct Listing {
-  std::vector<DatasetRow> featureDatasets;
-  std::vector<ListedClass> classes;
-
-  Listing(Connection& connection, int32_t container, vornDatasetType type) {
-    const bool wantsAll = type == vornDTAny;
-    if (wantsAll || type == vornDTFeatureDataset)
-      featureDatasets = listDatasets(connection, kFeatureDatasets, container);
-    if (wantsAll || type == vornDTTable || type == vornDTFeatureClass) classes = listClasses(connection, container);
-    std::erase_if(
-        classes, [&](const ListedClass& listed) { return listed.isPrivate() || (!wantsAll && listed.type() != type); });
-  }
-
-  Ref<IEnumDatasetName> names(NameMaker maker) const {
-    std::vector<Ref<IDatasetName>> names;
-    for (const DatasetRow& row : featureDatasets) names.push_back(maker.nameOf(kFeatureDatasets, row));
-    for (const ListedClass& listed : classes) names.push_back(maker.nameOf(listed));
-    return make<SimpleEnumerator2<IEnumDatasetName>, IEnumDatasetName>(std::move(names));
-  }
+struct ListedDataset {
+  const DatasetKind* kind;
+  DatasetRow row;
 };
+using Listing = std::vector<std::variant<ListedDataset, ListedClass>>;
+
+// Reads the system tables only: a host may have moved, deleted or damaged the items of the catalog. A folder workspace
+// lists neither networks nor topologies.
+Listing listContents(Workspace& workspace, int32_t container, vornDatasetType type) {
+  Connection& connection = workspace.connection();
+  Listing listing;
+  const auto wants = [&](vornDatasetType each) { return type == vornDTAny || type == each; };
+  const auto add = [&](const DatasetKind& kind) {
+    if (!wants(kind.type)) return;
+    for (DatasetRow& row : listDatasets(connection, kind, container))
+      listing.emplace_back(ListedDataset{&kind, std::move(row)});
+  };
+  add(kFeatureDatasets);
+  if (wants(vornDTTable) || wants(vornDTFeatureClass))
+    for (ListedClass& listed : listClasses(connection, container))
+      if (!listed.isPrivate() && wants(listed.type())) listing.emplace_back(std::move(listed));
+  add(kRelationshipClasses);
+  if (container == kTopLevel || workspace.kind().type == vornFileSystemWorkspace) return listing;
+  add(kNetworks);
+  add(kTopologies);
+  return listing;
+}
+
+Ref<IEnumDatasetName> namesOf(const Listing& listing, NameMaker maker) {
+  std::vector<Ref<IDatasetName>> names;
+  for (const auto& listed : listing) {
+    const auto* dataset = std::get_if<ListedDataset>(&listed);
+    names.push_back(dataset ? maker.nameOf(*dataset->kind, dataset->row) : maker.nameOf(std::get<ListedClass>(listed)));
+  }
+  return make<SimpleEnumerator2<IEnumDatasetName>, IEnumDatasetName>(std::move(names));
+}
 
 // Opens each dataset only when Next reaches it, and skips those that were deleted in the meantime.
 class StoredDatasetEnum final : public Implements<StoredDatasetEnum, IEnumDataset> {
@@ -43,8 +58,8 @@ class StoredDatasetEnum final : public Implements<StoredDatasetEnum, IEnumDatase
 
   HRESULT Next(IDataset** dataset) noexcept override {
     return produce<IEnumDataset>(dataset, [&]() -> std::optional<Ref<IDataset>> {
-      while (position_ < listing_.featureDatasets.size() + listing_.classes.size())
-        if (auto opened = open(position_++)) return opened;
+      while (position_ < listing_.size())
+        if (auto opened = open(listing_[position_++])) return opened;
       return std::nullopt;
     });
   }
@@ -54,22 +69,24 @@ class StoredDatasetEnum final : public Implements<StoredDatasetEnum, IEnumDatase
   }
 
  private:
-  Ref<IDataset> open(size_t index) {
-    if (index < listing_.featureDatasets.size()) {
-      const auto row = findDataset(workspace_->connection(), kFeatureDatasets, listing_.featureDatasets[index].id);
-      return row ? workspace_->openDataset(kFeatureDatasets, *row) : nullptr;
-    }
-    const ListedClass& listed = listing_.classes[index - listing_.featureDatasets.size()];
+  Ref<IDataset> open(const Listing::value_type& listed) {
     const Statement snapshot = workspace_->connection().readSnapshot();
-    // A class may have been renamed since it was listed. One without an id is not described by the system tables.
-    const auto current = listed.id < 0 ? listed : findClass(workspace_->connection(), listed.id);
-    if (!current) return nullptr;
     try {
-      return workspace_->openTable(current->name);
+      const auto* dataset = std::get_if<ListedDataset>(&listed);
+      return dataset ? openDataset(*dataset) : openClass(std::get<ListedClass>(listed));
     } catch (const Failure& failure) {
       if (failure.result != error::TableNotFound) throw;
       return nullptr;
     }
+  }
+  Ref<IDataset> openDataset(const ListedDataset& listed) {
+    const auto current = findDataset(workspace_->connection(), *listed.kind, listed.row.id);
+    return current ? workspace_->openDataset(*listed.kind, *current) : nullptr;
+  }
+  // A class may have been renamed since it was listed. One without an id is not described by the system tables.
+  Ref<IDataset> openClass(const ListedClass& listed) {
+    const auto current = listed.id < 0 ? listed : findClass(workspace_->connection(), listed.id);
+    return current ? Ref<IDataset>(workspace_->openTable(current->name)) : nullptr;
   }
 
   const Ref<Workspace> workspace_;
@@ -77,54 +94,20 @@ class StoredDatasetEnum final : public Implements<StoredDatasetEnum, IEnumDatase
   size_t position_ = 0;
 };
 
-// Calls a method of an enumerator factory, and returns the enumerator.
-template <class IEnum, class IFactory, class Method, class... Arguments>
-Ref<IEnum> enumerate(const Guid& clsid, Method IFactory::*method, const Arguments&... arguments) {
-  Ref<IFactory> factory;
-  Ref<IEnum> enumerator;
-  check(create(clsid, factory));
-  check((factory.get()->*method)(arguments..., enumerator.out()));
-  return enumerator;
-}
-
-template <class IEnum, class IAggregate>
-Ref<IEnum> concatenate(const Guid& aggregateClass, const std::vector<Ref<IEnum>>& parts) {
-  if (parts.size() == 1) return parts.front();
-  Ref<IAggregate> aggregate;
-  check(create(aggregateClass, aggregate));
-  for (const auto& part : parts) check(aggregate->Add(part.get()));
-  return query<IEnum>(aggregate);
-}
-
-bool hasDatasets(Workspace& workspace, const DatasetKind& kind, int32_t container) {
-  return !listDatasets(workspace.connection(), kind, container).empty();
-}
-
-bool listsRelationshipClasses(Workspace& workspace, vornDatasetType type) {
-  return (type == vornDTAny || type == vornDTRelationshipClass) &&
-         hasDatasets(workspace, kRelationshipClasses, kTopLevel);
+Ref<IEnumDataset> datasetsOf(Workspace& workspace, Listing listing) {
+  return make<StoredDatasetEnum, IEnumDataset>(workspace, std::move(listing));
 }
 
 }  // namespace
 
 Ref<IEnumDataset> topLevelDatasets(Workspace& workspace, vornDatasetType type) {
   const Statement snapshot = workspace.connection().readSnapshot();
-  std::vector parts{make<StoredDatasetEnum, IEnumDataset>(workspace, Listing(workspace.connection(), kTopLevel, type))};
-  if (listsRelationshipClasses(workspace, type))
-    parts.push_back(enumerate<IEnumDataset>(
-        CLSID_RelationshipClassEnumFactoryImpl, &IRelationshipClassEnumFactoryImpl::CreateDatasetEnumForWorkspace,
-        workspace.controlling(), BString(kRelationshipClasses.category), VARIANT_FALSE));
-  return concatenate<IEnumDataset, IAggregateDatasetEnumImpl>(CLSID_AggregateDatasetEnumImpl, parts);
+  return datasetsOf(workspace, listContents(workspace, kTopLevel, type));
 }
 
 Ref<IEnumDatasetName> topLevelNames(Workspace& workspace, vornDatasetType type) {
   const Statement snapshot = workspace.connection().readSnapshot();
-  std::vector parts{Listing(workspace.connection(), kTopLevel, type).names(NameMaker(workspace))};
-  if (listsRelationshipClasses(workspace, type))
-    parts.push_back(enumerate<IEnumDatasetName>(
-        CLSID_RelationshipClassEnumFactoryImpl, &IRelationshipClassEnumFactoryImpl::CreateNameEnumForWorkspace,
-        workspace.controlling(), BString(kRelationshipClasses.category), VARIANT_FALSE));
-  return concatenate<IEnumDatasetName, IAggregateDatasetNameEnumImpl>(CLSID_AggregateDatasetNameEnumImpl, parts);
+  return namesOf(listContents(workspace, kTopLevel, type), NameMaker(workspace));
 }
 
 Ref<IEnumDatasetName> allClassNames(Workspace& workspace) {
@@ -142,39 +125,14 @@ Ref<IEnumDatasetName> allClassNames(Workspace& workspace) {
 
 Ref<IEnumDataset> containedDatasets(Workspace& workspace, const DatasetRow& container) {
   const Statement snapshot = workspace.connection().readSnapshot();
-  std::vector parts{
-      make<StoredDatasetEnum, IEnumDataset>(workspace, Listing(workspace.connection(), container.id, vornDTAny))};
-  const auto add = [&](const DatasetKind& kind, const Guid& factory, auto method) {
-    if (!hasDatasets(workspace, kind, container.id)) return;
-    const auto name = NameMaker(workspace).nameOf(kFeatureDatasets, container);
-    parts.push_back(enumerate<IEnumDataset>(factory, method, name.get(), BString(kind.category)));
-  };
-  add(kRelationshipClasses, CLSID_RelationshipClassEnumFactoryImpl,
-      &IRelationshipClassEnumFactoryImpl::CreateDatasetEnumForFeatureDataset);
-  add(kNetworks, CLSID_GeometricNetworkEnumFactoryImpl, &IGeometricNetworkEnumFactoryImpl::CreateDatasetEnum);
-  add(kTopologies, CLSID_TopologyEnumFactoryImpl, &ITopologyEnumFactoryImpl::CreateDatasetEnum);
-  return concatenate<IEnumDataset, IAggregateDatasetEnumImpl>(CLSID_AggregateDatasetEnumImpl, parts);
+  return datasetsOf(workspace, listContents(workspace, container.id, vornDTAny));
 }
 
 Ref<IEnumDatasetName> containedNames(Workspace& workspace, IDatasetName& container, vornDatasetType type) {
   Connection& connection = workspace.connection();
   const Statement snapshot = connection.readSnapshot();
   const int32_t id = requireDataset(connection, kFeatureDatasets, ask(container, &IDatasetName::get_Name).view()).id;
-  const auto namesOf = [&](const DatasetKind& kind, const Guid& factory, auto method) {
-    return enumerate<IEnumDatasetName>(factory, method, &container, BString(kind.category));
-  };
-  switch (type) {
-    case vornDTRelationshipClass:
-      return namesOf(kRelationshipClasses, CLSID_RelationshipClassEnumFactoryImpl,
-                     &IRelationshipClassEnumFactoryImpl::CreateNameEnumForFeatureDataset);
-    case vornDTGeometricNetwork:
-      return namesOf(kNetworks, CLSID_GeometricNetworkEnumFactoryImpl,
-                     &IGeometricNetworkEnumFactoryImpl::CreateNameEnum);
-    case vornDTTopology:
-      return namesOf(kTopologies, CLSID_TopologyEnumFactoryImpl, &ITopologyEnumFactoryImpl::CreateNameEnum);
-    default:
-      return Listing(connection, id, type).names(NameMaker(workspace, id, container));
-  }
+  return namesOf(listContents(workspace, id, type), NameMaker(workspace, id, container));
 }
 
 }  // namespace vorn::storage

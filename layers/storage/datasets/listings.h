@@ -1,8 +1,6 @@
 // Lists the datasets of a workspace or of a feature dataset, as open datasets or as names.
 //
-// Relationship classes, networks and topologies are listed by the library's enumerator factories, which also read
-// the schema caches and the catalog. Only allClassNames includes private classes, and no list includes system tables.
-// The functions throw on a failure.
+// Only allClassNames includes private classes, and no list includes system tables. The functions throw on a failure.
 #pragma once
 
 #include <vorn/dataset_names.h>

@@ -1,9 +1,12 @@
 #include "catalog/listing/dataset_list.h"
 
+#include <algorithm>
+#include <map>
 #include <set>
 
 #include <vorn/catalog_datasets.h>
 #include <vorn/catalog_internals.h>
+#include <vorn/dataset_registration.h>
 #include <vorn/errors.h>
 #include <vorn/relationship_descriptions.h>
 #include <vorn/relationships.h>
@@ -37,10 +40,10 @@ bool hasOwnTable(ICatalogItem& relationshipClass) {
          ask(relationshipClass, &ICatalogItem::get_DatasetSubtype1) == vornRelCardinalityManyToMany;
 }
 
-// Returns "Town" for "\Town\Trees", and an empty string at the top level.
+// Returns "\Town" for "\Town\Trees", and an empty string at the top level.
 std::u16string_view containerIn(std::u16string_view path) noexcept {
   const size_t end = path.rfind(u'\\');
-  return end == path.npos || end == 0 ? std::u16string_view() : path.substr(1, end - 1);
+  return end == path.npos ? std::u16string_view() : path.substr(0, end);
 }
 
 // Matches the items of a catalog with the tables that exist. A table whose item or owner is found is removed from
@@ -56,8 +59,12 @@ class ListBuilder {
 
   std::vector<ListedDataset> build() {
     Items items = isTopLevel() ? readTopLevel() : readContainer();
+    removeNamesakes(items);
     readTables();
-    if (isTopLevel()) std::erase_if(items, [&](const auto& item) { return isLeftOutAtTop(*item); });
+    if (isTopLevel()) {
+      readFolders(items);
+      std::erase_if(items, [&](const auto& item) { return isLeftOutAtTop(*item); });
+    }
     std::erase_if(items, [&](const auto& item) { return !keepsManagedDataset(*item); });
     if (!listsSystemItems_)
       if (const auto catalogs = extensionFor(vornDTCatalogDataset))
@@ -75,7 +82,8 @@ class ListBuilder {
  private:
   static std::u16string columnsFor(ListFields fields) {
     std::u16string columns =
-        u"Name,PhysicalName,Path,Type,Properties,DatasetSubtype1,DatasetSubtype2,DatasetInfo1,DatasetInfo2,ObjectID";
+        u"UUID,Name,PhysicalName,Path,Type,Properties,DatasetSubtype1,DatasetSubtype2,DatasetInfo1,DatasetInfo2,"
+        u"ObjectID";
     return fields == ListFields::ForItemInfos ? columns + u",ItemInfo" : columns;
   }
   bool readOption() const {
@@ -134,6 +142,34 @@ class ListBuilder {
                   names + u")");
   }
 
+  // An item of a host, such as a link to a dataset elsewhere, may have the type and name of a dataset's own item.
+  void removeNamesakes(Items& items) const {
+    const auto registration = query<IWorkspaceItemRegistration>(workspace_);
+    if (!registration) return;
+    std::map<std::u16string, std::vector<Guid>> named;
+    for (const auto& item : items)
+      named[ask(*item, &ICatalogItem::get_PhysicalName).str()].push_back(ask(*item, &ICatalogItem::get_UUID));
+    std::erase_if(items, [&](const auto& item) {
+      const BString name = ask(*item, &ICatalogItem::get_PhysicalName);
+      const std::vector<Guid>& namesakes = named[name.str()];
+      const auto type = GdbCatalogUtil::DatasetTypeFromCatalogType(ask(*item, &ICatalogItem::get_Type));
+      if (!type || namesakes.size() == 1) return false;
+      Guid own{};
+      check(registration->GetItemUUIDByName(*type, name, &own));
+      return own != ask(*item, &ICatalogItem::get_UUID) && std::ranges::count(namesakes, own) != 0;
+    });
+  }
+
+  // A feature dataset and a folder may have the same path. Then it is taken for that of the feature dataset.
+  void readFolders(const Items& items) {
+    const auto forEachPath = [&](const Guid& type, const auto& use) {
+      for (const auto& item : items)
+        if (ask(*item, &ICatalogItem::get_Type) == type) use(ask(*item, &ICatalogItem::get_Path).str());
+    };
+    forEachPath(kFolderItemType, [&](const std::u16string& path) { folders_.insert(path); });
+    forEachPath(kFeatureDatasetItemType, [&](const std::u16string& path) { folders_.erase(path); });
+  }
+
   void readTables() {
     Ref<IEnumDatasetName> names;
     check(queryOrThrow<IWorkspaceTableNames>(workspace_)->GetDatasetNames(flag(isTopLevel()), names.out()));
@@ -157,7 +193,7 @@ class ListBuilder {
     return query<ICatalogWorkspaceExtension>(extension);
   }
 
-  // Leaves out folders, hidden items and, unless they are wanted, the contents of other containers.
+  // Leaves out folders, hidden items and, unless they are wanted, the contents of containers other than folders.
   bool isLeftOutAtTop(ICatalogItem& item) {
     const BString path = ask(item, &ICatalogItem::get_Path), name = ask(item, &ICatalogItem::get_Name);
     const Guid type = ask(item, &ICatalogItem::get_Type);
@@ -171,7 +207,7 @@ class ListBuilder {
     const bool isFeatureClass = datasetType == vornDTFeatureClass;
     const bool isRelationshipClass = datasetType == vornDTRelationshipClass;
     const std::u16string_view container = containerIn(path.view());
-    if (datasetType == vornDTFeatureDataset || container.empty()) return false;
+    if (datasetType == vornDTFeatureDataset || container.empty() || folders_.contains(container)) return false;
 
     if ((isFeatureClass || isRelationshipClass) && hasTable(name)) featureDatasets_.emplace(container);
     if (listsContents()) return false;
@@ -221,7 +257,8 @@ class ListBuilder {
     const BString name = ask(item, &ICatalogItem::get_PhysicalName);
     if (isClass(type)) return tables_->Remove(name) == S_OK;
     if (type == kRelationshipClassItemType && hasOwnTable(item)) static_cast<void>(tables_->Remove(name));
-    if (type == kFeatureDatasetItemType) return featureDatasets_.contains(name.view()) || isOwn(name);
+    if (type == kFeatureDatasetItemType)
+      return featureDatasets_.contains(ask(item, &ICatalogItem::get_Path).view()) || isOwn(name);
     return type != kRepresentationClassItemType && type != kReplicaItemType && type != kReplicaDatasetItemType &&
            type != kSyncReplicaItemType && type != kSyncDatasetItemType;
   }
@@ -240,7 +277,8 @@ class ListBuilder {
   const std::u16string container_, columns_;
   const bool listsSystemItems_;
   const Ref<TableNameSet> tables_ = make<TableNameSet, TableNameSet>();
-  std::set<std::u16string, FoldCaseLess> featureDatasets_;  // those in which a class is visible
+  std::set<std::u16string, FoldCaseLess> folders_;          // their paths
+  std::set<std::u16string, FoldCaseLess> featureDatasets_;  // the paths of those in which a class is visible
 };
 
 }  // namespace
