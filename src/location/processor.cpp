@@ -1,4 +1,5 @@
 // The location provider that turns the lines of a streaming connection into snapshots.
+#include <algorithm>
 #include <mutex>
 
 #include <vorn/class_ids.h>
@@ -95,14 +96,15 @@ class NMEAProcessor final : public Implements<NMEAProcessor, IStreamingConnectio
  private:
   // Applies the sentence of a line, and returns a snapshot if one should be sent to the listener.
   Ref<ILocationSnapshot> process(std::string_view line) {
-    constexpr std::chrono::seconds kInterval(1);
+    constexpr std::chrono::milliseconds kInterval(1000), kJitter(250);
     const std::string_view sentence = nmea::sentenceIn(line);
     if (sentence.size() < 3) return nullptr;
     const SteadyTime now = steadyNow();
     const std::lock_guard lock(mutex_);
     const bool isComplete = nmea::applySentence(sentence, now, state_);
     if (!isComplete || !listener_ || now - notifiedAt_ < kInterval) return nullptr;
-    notifiedAt_ = now;
+    // The fixes of a receiver do not arrive exactly once a second: after a late one, the next may come sooner.
+    notifiedAt_ = std::max<SteadyTime>(notifiedAt_ + kInterval, now - kJitter);
     return nmea::snapshotOf(state_.fix);
   }
 

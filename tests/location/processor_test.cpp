@@ -224,6 +224,20 @@ TEST_F(NMEAProcessorTest, NotifiesAtMostOnceASecond) {
   EXPECT_EQ(listener->count("snapshot"), 3);
 }
 
+TEST_F(NMEAProcessorTest, ReportsEveryFixOfAReceiverThatIsNotQuitePunctual) {
+  const auto listener = newListener();
+  ASSERT_EQ(provider->put_Listener(listener.get()), S_OK);
+  advanceClock(1s);
+  send(kGga);
+  int sent = 1;
+  std::chrono::milliseconds lateness = 0ms;
+  for (const std::chrono::milliseconds next : {110ms, 60ms, 120ms, 0ms, 90ms, 10ms, 100ms, 0ms}) {
+    advanceClock(1s + next - std::exchange(lateness, next));
+    send(kGga);
+    EXPECT_EQ(listener->count("snapshot"), ++sent);
+  }
+}
+
 TEST_F(NMEAProcessorTest, LinesWithoutASentenceDoNotReportOldValues) {
   const auto listener = newListener();
   ASSERT_EQ(provider->put_Listener(listener.get()), S_OK);
