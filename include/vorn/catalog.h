@@ -197,7 +197,8 @@ struct ICatalogSearch : IUnknown {
   // Ignores the case of ASCII letters only. The next method is faster, because it uses an index.
   virtual HRESULT GetItemByName(const Guid& type, BSTR name, ICatalogItem** item) noexcept = 0;
   virtual HRESULT GetItemByPhysicalName(const Guid& type, BSTR name, ICatalogItem** item) noexcept = 0;
-  // Fails with error::InvalidCatalogPath if a container in the path does not exist.
+  // Compares the parts of the path with the physical names, which are the names unless a host has set others. Fails
+  // with error::InvalidCatalogPath if a container in the path does not exist.
   virtual HRESULT GetItemByPath(const Guid& type, BSTR path, ICatalogItem** item) noexcept = 0;
   virtual HRESULT GetItemsOfType(const Guid& type, IResultPortionInfo* portion,
                                  ICatalogItemsResultPortion** items) noexcept = 0;
@@ -245,8 +246,9 @@ struct ICatalogEdit : IUnknown {
   static constexpr Guid iid{"08638295-2605-4CD4-8DC7-FF95ABEAD6FA"};
   // Adds a copy of the item to a container, with a new UUID. A zero container means the root folder. The given item
   // gets the UUID, the ObjectID, the path and the physical name of the copy. Fails with error::ItemPathExists if the
-  // container has an item of that type and name, with error::ItemNotFound if it cannot hold items of the type, and with
-  // error::InvalidName if the name is empty or contains a slash or a backslash, which separate the names in a path.
+  // container has an item of that type whose physical name is this name, with error::ItemNotFound if it cannot hold
+  // items of the type, and with error::InvalidName if the name is empty or contains a slash or a backslash, which
+  // separate the names in a path.
   virtual HRESULT AddItem(ICatalogItem* item, const Guid& container, ICatalogItem** added) noexcept = 0;
   // Also deletes everything that the item contains, and all relationships of the deleted items. S_OK if there is no
   // such item.
@@ -266,13 +268,15 @@ struct ICatalogEdit : IUnknown {
 struct ICatalogItemTypesAdmin : IUnknown {
   static constexpr Guid iid{"DEB5A54B-9DB4-4496-8D9D-0CC378362918"};
   virtual HRESULT AddItemType(BSTR name, const Guid& uuid, const Guid& parent, ICatalogItemType** type) noexcept = 0;
-  // Also deletes the subtypes. Items of the deleted types get the parent's type.
+  // Also deletes the subtypes. Items of the deleted types get the parent's type. E_INVALIDARG for a type that
+  // workspaces need, such as that of tables.
   virtual HRESULT DeleteItemType(const Guid& uuid) noexcept = 0;
 };
 struct ICatalogRelationshipTypesAdmin : IUnknown {
   static constexpr Guid iid{"271D1F35-104D-4F59-8871-A0B9789C8DD7"};
   virtual HRESULT AddRelationshipType(ICatalogRelationshipType* type, const Guid& uuid) noexcept = 0;
-  virtual HRESULT DeleteRelationshipType(const Guid& uuid) noexcept = 0;  // keeps the relationships of the type
+  // Keeps the relationships of the type. E_INVALIDARG for a type that workspaces need.
+  virtual HRESULT DeleteRelationshipType(const Guid& uuid) noexcept = 0;
 };
 
 // Catalogs do not offer the administration of type categories and of document properties. These methods only check

@@ -28,9 +28,12 @@ TEST_F(CatalogTypes, ItemsOfADeletedTypeGetTheTypeAboveIt) {
   EXPECT_EQ(itemTypes_->DeleteItemType(kSketch), error::ItemNotFound);
 }
 
-TEST_F(CatalogTypes, TheRootTypeStays) {
+TEST_F(CatalogTypes, TheTypesThatWorkspacesNeedStay) {
   const auto before = everything();
-  EXPECT_EQ(itemTypes_->DeleteItemType(kItemItemType), E_INVALIDARG);
+  for (const Guid& type : {kItemItemType, kDatasetItemType, kTableItemType, kFolderItemType})
+    EXPECT_EQ(itemTypes_->DeleteItemType(type), E_INVALIDARG);
+  for (const Guid& type : {kDatasetInFolder, kDatasetsRelatedThrough})
+    EXPECT_EQ(relationshipTypes_->DeleteRelationshipType(type), E_INVALIDARG);
   EXPECT_EQ(addType(u"Second root", kSketch, {}), E_INVALIDARG);
   EXPECT_EQ(addType(u"Second folder", kFolderItemType, kItemItemType), E_INVALIDARG);  // the UUID is in use
   EXPECT_EQ(itemTypes_->AddItemType(nullptr, kSketch, kItemItemType, Ref<ICatalogItemType>().out()), E_POINTER);

@@ -7,6 +7,7 @@
 #include "catalog/cache/catalog_change.h"
 #include "catalog/dataset/catalog_dataset.h"
 #include "catalog/dataset/conditions.h"
+#include "catalog/tables/builtin_types.h"
 #include "catalog/values/new_values.h"
 #include "core/catalog/catalog_tables.h"
 #include "core/relationships/relationship_ends.h"
@@ -46,8 +47,10 @@ HRESULT CatalogItemTypesAdmin::DeleteItemType(const Guid& uuid) noexcept {
     Ref<ICatalogItemType> type;
     check(catalog().GetItemType(uuid, type.out()));
     Guid heir = ask(*type, &ICatalogItemType::get_ParentTypeID);
-    if (heir == Guid{}) throw Failure(E_INVALIDARG, u"The root of the item types cannot be deleted.");
     const std::vector<Guid> types = withSubtypes(catalog(), uuid);
+    for (const ItemTypeValues& needed : builtinItemTypes(BuiltinTypes::Core))
+      if (std::ranges::count(types, needed.uuid))
+        throw Failure(E_INVALIDARG, u"The catalog needs this type: " + needed.name);
     if (std::ranges::find(types, heir) != types.end()) heir = kItemItemType;  // the types form a cycle
 
     CatalogChange change(catalog());

@@ -2,6 +2,7 @@
 
 #include "catalog/cache/catalog_change.h"
 #include "catalog/dataset/catalog_dataset.h"
+#include "catalog/tables/builtin_types.h"
 #include "core/catalog/catalog_tables.h"
 #include "platform/or_throw.h"
 
@@ -19,6 +20,8 @@ HRESULT CatalogRelationshipTypesAdmin::AddRelationshipType(ICatalogRelationshipT
 
 HRESULT CatalogRelationshipTypesAdmin::DeleteRelationshipType(const Guid& uuid) noexcept {
   return attempt<ICatalogSearch>([&] {
+    for (const RelationshipTypeValues& needed : builtinRelationshipTypes(BuiltinTypes::Core))
+      if (needed.uuid == uuid) throw Failure(E_INVALIDARG, u"The catalog needs this type: " + needed.name);
     CatalogChange change(catalog());
     catalog().relationshipTypes.remove(change.workspace(), equals(c_fnCatalogRelationshipTypesUUID, uuid));
     change.commit();
