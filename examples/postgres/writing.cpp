@@ -15,8 +15,9 @@ std::string textOf(const VARIANT& value) {
     throw Failure{error::ValueTypeMismatch, "NaN cannot be stored."};
   Variant text;
   check(VariantChangeTypeEx(&text, &value, kAnyLocale, 0, VT_BSTR));
-  const bool isOnDayZero = value.vt == VT_DATE && std::trunc(value.date) == 0;  // whose text lacks the day
-  return (isOnDayZero ? "1899-12-30 " : "") + utf8(view(text.bstrVal));
+  const std::string result = utf8(view(text.bstrVal));
+  const bool lacksDay = value.vt == VT_DATE && result.find('-') == result.npos;  // a time on day zero
+  return (lacksDay ? "1899-12-30 " : "") + result;
 }
 
 int64_t idOf(IRow& row) {

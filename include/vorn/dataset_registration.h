@@ -30,13 +30,13 @@ struct IWorkspaceItemRegistration : IUnknown {
   static constexpr Guid iid{"E7D9021F-544E-4147-8493-3821FB3BF8EC"};
   virtual HRESULT GetItemUUID(vornDatasetType type, int32_t id, Guid* uuid) noexcept = 0;  // zero if there is none
   virtual HRESULT SetItemUUID(vornDatasetType type, int32_t id, const Guid& uuid) noexcept = 0;
+  // Updates the items of the datasets whose extents have changed, because writing rows does not. Does nothing in a
+  // transaction, or if the workspace has no catalog or is read-only. Fails at once if another process is writing.
+  virtual HRESULT UpdateExtents() noexcept = 0;
   // Finds the item of a dataset by the dataset's name: a host's items, such as links to datasets elsewhere, may have
   // the same type and name. Zero if the dataset has none. S_FALSE if the workspace has no such dataset or no catalog.
   // Either table type finds any table.
   virtual HRESULT GetItemUUIDByName(vornDatasetType type, BSTR name, Guid* uuid) noexcept = 0;
-  // Updates the items of the datasets whose extents have changed, because writing rows does not. Does nothing in a
-  // transaction, or if the workspace has no catalog or is read-only. Fails at once if another process is writing.
-  virtual HRESULT UpdateExtents() noexcept = 0;
 };
 
 }  // namespace vorn

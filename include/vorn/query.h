@@ -36,9 +36,9 @@ struct IQueryFilter : IUnknown {
   // A SQL condition without the word WHERE, such as Species = 'QURO' AND Planted < '1970-01-01'. An empty clause
   // matches every row. Comments and semicolons are rejected.
   // - String comparisons are case-sensitive, and so is LIKE. To ignore case, write UPPER(Name) LIKE 'OAK%'.
-  // - Stored dates include the time, so equality needs it too: Planted = '1970-01-01 00:00:00'. Times need their
-  // seconds,
-  //   and GUIDs their braces.
+  // - Stored dates include the time, so equality needs it too: Planted = '1970-01-01 00:00:00'.
+  // - Times need their seconds.
+  // - GUIDs need their braces.
   // - Timestamps with a UTC offset are compared as text. For the order in time, convert them to UTC:
   //   datetime(Taken) > '2024-05-06 10:30:00'.
   // - There are no parameters. Double every single quote in a string that you put into a clause.

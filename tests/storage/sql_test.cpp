@@ -163,6 +163,24 @@ TEST_F(StatementTest, TheSpatialIndexFollowsRowidChangesAndReplace) {
   EXPECT_EQ(stored::count(openTable(workspace, u"vorn_shapes_2")), 2);
 }
 
+TEST_F(StatementTest, AnUndoLeavesTheOtherRowsOfAPlainTableAlone) {
+  ASSERT_EQ(run(u"CREATE TABLE Plain (ID INTEGER PRIMARY KEY, X INTEGER)"), S_OK) << lastError();
+  ASSERT_EQ(run(u"INSERT INTO Plain (X) VALUES (1)"), S_OK) << lastError();
+  const auto plain = openTable(workspace, u"Plain");
+  const auto held = getRow(plain, 1);
+  const auto edit = query<IWorkspaceEdit>(workspace);
+  ASSERT_EQ(edit->StartEditing(), S_OK) << lastError();
+  ASSERT_EQ(edit->StartEditOperation(), S_OK) << lastError();
+  Ref<IRow> created;
+  ASSERT_EQ(plain->CreateRow(created.out()), S_OK) << lastError();
+  ASSERT_EQ(created->Store(), S_OK) << lastError();
+  ASSERT_EQ(edit->StopEditOperation(), S_OK) << lastError();
+  ASSERT_EQ(edit->UndoEditOperation(), S_OK) << lastError();
+  setValue(held, 1, 5);
+  EXPECT_EQ(held->Store(), S_OK) << lastError();
+  EXPECT_EQ(edit->StopEditing(VARIANT_TRUE), S_OK) << lastError();
+}
+
 TEST_F(StatementTest, ALockedTableIsNotDropped) {
   const auto lock = query<ISchemaLock>(openTable(workspace, u"A"));
   ASSERT_EQ(lock->ChangeSchemaLock(vornExclusiveSchemaLock), S_OK);

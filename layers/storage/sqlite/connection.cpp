@@ -576,6 +576,8 @@ void Connection::addTakenBackRowids(std::optional<Sequences> issued, Sequences b
 
 bool Connection::wasTakenBack(int32_t classId, std::u16string_view table, int64_t rowid,
                               uint64_t readAt) const noexcept {
+  // Without AUTOINCREMENT, which only tables with a class are sure to have, the sequence does not cover all rows.
+  if (classId < 0) return false;
   const auto includes = [&](const TakenBackRowids& rowids) {
     return rowid > rowids.before && readAt < rowids.reversals && rowids.sequence.isOf(classId, table);
   };

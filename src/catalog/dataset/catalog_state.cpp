@@ -1,5 +1,7 @@
 #include "catalog/dataset/catalog_state.h"
 
+#include <algorithm>
+
 #include <vorn/dataset_registration.h>
 
 #include "catalog/dataset/conditions.h"
@@ -67,7 +69,11 @@ std::optional<Guid> CatalogState::itemOfDataset(const Guid& type, std::u16string
   Guid uuid{};
   const HRESULT result = registration->GetItemUUIDByName(*datasetType, BString(dataset), &uuid);
   check(result);
-  return result == S_OK && (uuid == Guid{} || findItem(uuid)) ? std::optional(uuid) : std::nullopt;
+  if (result != S_OK) return std::nullopt;
+  if (uuid == Guid{}) return uuid;
+  const auto item = findItem(uuid);
+  const bool isSought = item && std::ranges::count(withSubtypes(*this, type), ask(*item, &ICatalogItem::get_Type)) != 0;
+  return isSought ? std::optional(uuid) : std::nullopt;
 }
 
 }  // namespace vorn::catalog

@@ -55,8 +55,8 @@ class CatalogState : public Unknown, public CatalogPlace {
   Ref<ICatalogItem> rootFolder();  // the folder that no item contains
 
   // Returns the UUID of the item that describes the workspace's own dataset with this name; zero if it has none.
-  // Returns nothing if there is no such dataset, or if a host has deleted its item. Then search for the type and name,
-  // which a host's items may share with a dataset's own.
+  // Returns nothing if there is no such dataset, or if its item was deleted or has another type. Then search for the
+  // type and name, which a host's items may share with a dataset's own.
   std::optional<Guid> itemOfDataset(const Guid& type, std::u16string_view name);
 
  protected:

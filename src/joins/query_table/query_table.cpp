@@ -167,7 +167,7 @@ HRESULT QueryTable::GetRows(VARIANT oids, VARIANT_BOOL recycling, ICursor** curs
     };
     if (!open_.hasNumbers()) return rowsInOrder(*this, std::move(ids), searchPart);
     const size_t idsPerPass =
-        std::max<size_t>(20'000, ids.size() / 8);  // each search for numbers reads the whole query
+        std::max<size_t>(20'000, (ids.size() + 7) / 8);  // each search for numbers reads the whole query
     return rowsInOrder(*this, std::move(ids), searchPart, idsPerPass);
   });
 }

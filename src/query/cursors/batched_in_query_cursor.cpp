@@ -132,7 +132,7 @@ class BatchedInQueryCursorImpl final
     Ref<IField> field;
     check(fields->get_Field(index, field.out()));
     check(field->get_Type(&keyType_));
-    keyColumn_ = columnInClause(*table_, view(keyField));
+    keyColumn_ = columnInClause(*table_, ask(*field, &IField::get_Name).view());
     // The ObjectID is always fetched, because isFirstTime needs it.
     BString oidName;
     if (hasValue(table_->get_OIDFieldName(oidName.out())) && !oidName.empty()) check(filter_->AddField(oidName));

@@ -1,5 +1,7 @@
 #include "rows/feature/row_store.h"
 
+#include <algorithm>
+#include <cmath>
 #include <map>
 #include <vector>
 
@@ -37,7 +39,10 @@ Variant shapeLike(Variant stored, const VARIANT& replaced) {
   const auto shape = objectIn<IGeometry>(stored), old = objectIn<IGeometry>(replaced);
   const auto system = shape && old ? ask(*old, &IGeometry::get_SpatialReference) : nullptr;
   const auto own = system ? ask(*shape, &IGeometry::get_SpatialReference) : nullptr;
-  if (own && own != system && !equalObjects(own.get(), system.get())) check(shape->Project(system.get()));
+  if (own && own != system && !equalObjects(own.get(), system.get())) {
+    check(shape->Project(system.get()));
+    resetChangeMark(shape.get());
+  }
   return stored;
 }
 
@@ -284,7 +289,10 @@ bool RowStore::hasOtherShape(IRow& stored) {
   check(entry<ShapeChanges>().get_CachedExtent(&before));
   if (before.IsEmpty() || changes.hasStored()) return false;
   if (const auto bounds = query<IEnvelopeQuery>(objectIn<IGeometry>(shape))) check(bounds->QueryWKSEnvelope(&now));
-  return now.XMin != before.XMin || now.YMin != before.YMin || now.XMax != before.XMax || now.YMax != before.YMax;
+  // The extent of a shape that was read in another coordinate system has been projected back, which is not exact.
+  const auto differ = [](double a, double b) { return !(std::abs(a - b) <= 1e-8 * std::max(1.0, std::abs(a))); };
+  return differ(before.XMin, now.XMin) || differ(before.YMin, now.YMin) || differ(before.XMax, now.XMax) ||
+         differ(before.YMax, now.YMax);
 }
 
 // --- Deleting --------------------------------------------------------------------------------------

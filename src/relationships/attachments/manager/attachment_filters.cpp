@@ -26,8 +26,9 @@ std::vector<std::u16string> commaSeparated(std::u16string_view list) {
 
 std::u16string oneOfCondition(const KeyField& field, std::span<const std::u16string> values) {
   std::vector<RelationKey> keys;
-  for (const std::u16string& value : values) keys.push_back(field.keyOf(Variant(value)).value());
-  return field.condition(keys);
+  for (const std::u16string& value : values)
+    if (const auto key = field.keyOf(Variant(value))) keys.push_back(*key);
+  return keys.empty() ? u"1 = 0" : field.condition(keys);
 }
 
 int64_t parsedSize(std::u16string_view text) {
