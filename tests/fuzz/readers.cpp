@@ -383,7 +383,7 @@ void readDefinition(std::string_view input) {
   catalog::completeDefinition(*element, 7);
   catalog::ItemValues item;
   catalog::storeDefinition(*element, item);
-  if (failed(guard([&] { catalog::readStoredObject(item.definition); }))) std::abort();
+  if (failed(guard([&] { catalog::readStoredObject(*item.definition); }))) std::abort();
 }
 
 std::vector<std::string> definitionSeeds() {
@@ -394,7 +394,7 @@ std::vector<std::string> definitionSeeds() {
          return guard([&] {
            catalog::ItemValues item;
            catalog::storeDefinition(*object, item);
-           const std::span bytes = elementsOf<char>(item.definition);
+           const std::span bytes = elementsOf<char>(*item.definition);
            seed.assign(bytes.begin(), bytes.end());
          });
        }))
