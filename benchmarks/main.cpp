@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -38,6 +39,10 @@ int main(int count, char** arguments) {
   if (count > 1 && !std::strcmp(arguments[1], "--growth")) {
     std::vector<int32_t> sizes;
     for (int i = 2; i < count; ++i) sizes.push_back(std::atoi(arguments[i]));
+    if (sizes.empty() || std::ranges::min(sizes) < 11'000) {  // the first 10,000 rows are deleted on the way
+      std::fprintf(stderr, "Usage: bench --growth ROWS..., each at least 11000\n");
+      return 1;
+    }
     vorn::bench::printGrowth(sizes);
     return 0;
   }

@@ -49,7 +49,8 @@ static std::vector<Neighbour> nearest(const Ref<ITable>& points, WKSPoint place,
       check(as<IPoint>(shape)->QueryCoords(&x, &y));
       check(row->get_OID(&neighbour.id));
       neighbour.distance = std::hypot(x - place.X, y - place.Y);
-      if (neighbour.distance <= radius) found.push_back(neighbour);  // there may be nearer ones outside the corners
+      // A point in a corner of the window must wait: nearer ones may lie beyond the sides.
+      if (neighbour.distance <= radius) found.push_back(neighbour);
     }
   }
   std::sort(found.begin(), found.end(), [](const auto& a, const auto& b) { return a.distance < b.distance; });

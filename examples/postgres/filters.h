@@ -14,8 +14,8 @@ struct Condition {
   Ref<ISpatialReference> reference;  // to which shapes are projected; null: as stored
 };
 
-// Applies everything that a filter contains, or throws. Null matches every row. `stored` is the coordinate system of
-// the table's shapes, and may be null.
+// Applies what a filter contains, or throws. Only its sub-fields are ignored: every field is fetched. Null matches
+// every row. `stored` is the coordinate system of the table's shapes, and may be null.
 Condition readFilter(IQueryFilter* filter, const Ref<ISpatialReference>& stored);
 
 }  // namespace postgres

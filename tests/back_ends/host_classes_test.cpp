@@ -109,13 +109,12 @@ TEST(HostClassesTest, AClassIdHasOneFactory) {
 
 TEST(HostClassesTest, ThreadsCreateObjectsWhileTheFactoryComesAndGoes) {
   HostClassFactory classes;
-  std::atomic<bool> isDone = false;
   std::atomic<int> created = 0;
   {
     std::vector<std::jthread> threads;
     for (int i = 0; i < 3; ++i)
-      threads.emplace_back([&] {
-        while (!isDone) {
+      threads.emplace_back([&](const std::stop_token& done) {
+        while (!done.stop_requested()) {
           Ref<IWorkspaceFactory> factory;
           const HRESULT result = create(kFactoryId, factory);
           EXPECT_TRUE(result == S_OK || result == REGDB_E_CLASSNOTREG);
@@ -127,7 +126,6 @@ TEST(HostClassesTest, ThreadsCreateObjectsWhileTheFactoryComesAndGoes) {
       std::this_thread::yield();
       ASSERT_EQ(QxUnregisterClassFactory(kFactoryId), S_OK);
     }
-    isDone = true;
   }
   EXPECT_EQ(classes.references, 0u);
 }

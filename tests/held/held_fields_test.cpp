@@ -55,6 +55,30 @@ TEST_P(HeldFieldsTest, ASplitCopiesValuesByTheNamesOfTheirFields) {
   }
 }
 
+TEST_P(HeldFieldsTest, ASplitKeepsTheValuesThatAQueryDefinitionLeavesOut) {
+  const auto pipes = features(u"Pipes", vornGeometryPolyline);
+  insert(pipes, {{}, u"code", u"ref", 2, 50, line({{0, 0}, {10, 0}})});
+  const auto pipe = query<IFeature>(getRow(pipes, 1));
+  const auto newer = getRow(pipes, 1);
+  set(newer, u"Code", u"newer");
+  check(newer->Store());
+
+  const auto stored = query<IStoredClassImpl>(pipes);
+  const auto definition = ask(*query<IWorkspaceOpen>(workspace), &IWorkspaceOpen::CreateQueryDefinition);
+  check(definition->put_Tables(BString(u"Pipes")));
+  check(definition->put_SubFields(BString(u"OBJECTID, Code, Shape")));
+  ASSERT_EQ(stored->putref_QueryDefinition(definition.get()), S_OK) << lastError();
+  Ref<ISet> created;
+  ASSERT_EQ(query<IFeatureEdit3>(pipe)->SplitWithAttributes(point(3, 0).get(), created.out()), S_OK) << lastError();
+  ASSERT_EQ(stored->putref_QueryDefinition(nullptr), S_OK);
+  const Rows pieces = rowsOf(pipes);
+  EXPECT_EQ(pieces.size(), 2);
+  for (const auto& piece : pieces) {
+    EXPECT_TRUE(equalValues(valueNamed(piece, u"Code"), Variant(u"newer")));
+    EXPECT_TRUE(equalValues(valueNamed(piece, u"Ref"), Variant(u"ref")));
+  }
+}
+
 TEST_P(HeldFieldsTest, ARowFindsItsSubtypeAndItsEqual) {
   const auto pipes = table(u"Pipes");
   const auto subtypes = query<IClassSubtypes>(pipes);

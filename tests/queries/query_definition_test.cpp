@@ -51,6 +51,7 @@ TEST_F(QueryDefinitions, NameAndTypeTheirFields) {
       {{u"Towns", u"Land", u"Land > 0", u"DISTINCT", u"ORDER BY Land"}, "Land:i", "1;2"},
       {{u"Towns", u"DISTINCT Land", u"Land = 2"}, "Land:i", "2"},
       {{u"Towns", u"Land, Count(*)", u"", u"", u"GROUP BY Land HAVING Count(*) > 1"}, "Land:i Count(*):i", "2,2"},
+      {{u"Lands", u"UPPER(Name), Name LIKE 'N%'", u"OID = 1"}, "UPPER(Name):s Name LIKE 'N%':i", "NORTH,1"},
       {{u"Lands", u"MAX(OID), min(Rank) low", u"1 = 0"}, "MAX(OID):i low:h", "null,null"},
       {{u"Lands", u"iif(OID = 1, 1, 2.5) AS a, (OID - 1) << 40 AS b, NULL AS c"},
        "a:d b:b c:s",
@@ -104,6 +105,7 @@ TEST_F(QueryDefinitions, RefuseBadAndHostileTexts) {
       {{u"Lands", u"Name -- "}, error::SqlWithComments},
       {{u"Lands", u"*", u"1) OR (1"}, error::SqlWithComments},
       {{u"Lands", u"*", u"Rank = ?"}, error::InvalidSql},
+      {{u"Lands", u"*", u"Name NOT REGEXP '^N'"}, error::InvalidSql},
       {{u"Lands", u"*", u"", u"1; DROP TABLE Lands; SELECT"}, error::InvalidSql},
       {{u"Lands", u"Name", u"1 = 0", u"", u"OR 1"}, error::InvalidSql},
   };

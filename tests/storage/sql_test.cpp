@@ -149,7 +149,11 @@ TEST_F(StatementTest, WhatOtherProgramsDefineKeepsItsMeaning) {
   EXPECT_EQ(count(u"LOWER(T) = 'épicéa'"), 1);
   EXPECT_EQ(count(u"T LIKE 'Q_erc%' AND NOT T LIKE 'q%'"), 1);
   EXPECT_EQ(count(u"T LIKE 'Q' || '%' OR T LIKE '#É%' ESCAPE '#'"), 2);
+  EXPECT_EQ(count(u"T LIKE 'Quercus#' ESCAPE '#'"), 0);
   EXPECT_EQ(stored::count(openTable(workspace, u"Any")), 2);
+  ASSERT_EQ(run(u"CREATE TABLE Copy AS SELECT * FROM A WHERE T LIKE 'Q%'"), S_OK) << lastError();
+  EXPECT_EQ(stored::count(openTable(workspace, u"Copy")), 1);
+  EXPECT_EQ(run(u"DELETE FROM A WHERE T NOT REGEXP '^Q'"), error::InvalidSql);
   EXPECT_EQ(rowsIn(folder.file(), "PRAGMA integrity_check"), (std::vector<std::string>{"ok"}));
   runAsOtherTool(folder.file(), "DELETE FROM A WHERE ID = 1");
 }

@@ -204,6 +204,8 @@ class SqlClauseReader {
       clause_.hasSubquery_ = true;
       if (!subquery_) subquery_ = depth_;
       valueExpected_ = true;
+    } else if (token().isWord(u"REGEXP") && token(1).kind == SqlToken::Text) {
+      throw Failure(error::InvalidSql, u"REGEXP is not supported.");  // withFileFunctions uses it for LIKE
     } else if (isOneOf(token(), kBeforeValue)) {
       valueExpected_ = true;
     } else if (isOneOf(token(), kValues) && !isColumnNamedLikeConstant()) {

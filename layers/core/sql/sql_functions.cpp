@@ -52,7 +52,7 @@ std::basic_string<Char> globOf(std::basic_string_view<Char> pattern, std::basic_
   while (!pattern.empty()) {
     const bool isEscaped = !escape.empty() && pattern.starts_with(escape);
     if (isEscaped) pattern.remove_prefix(escape.size());
-    if (pattern.empty()) break;
+    if (pattern.empty()) return glob += '[';  // like LIKE, GLOB then matches nothing
     const Char c = pattern[0];
     pattern.remove_prefix(1);
     if (c == '*' || c == '?' || c == '[') {

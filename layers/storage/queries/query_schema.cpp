@@ -109,6 +109,8 @@ class QueryDescriber {
   std::u16string resultName(const Statement& rows, int column) const {
     std::u16string name = columnName(rows, column);
     const QueryItem& item = items_[column];
+    // SQLite names an expression without an alias after its SQL, which has other functions than the client's.
+    if (item.kind == QueryItem::Expression && name == toUtf16(item.sql)) return item.column;
     return item.kind == QueryItem::Column && !FoldCaseEqual()(name, item.column) ? item.column : name;
   }
 

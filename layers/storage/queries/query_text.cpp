@@ -93,6 +93,7 @@ QueryItem readItem(std::u16string_view text) {
   const Tokens tokens = owned;
   if (tokens.empty()) throw Failure(error::InvalidSql, u"The list of fields has an empty item.");
   QueryItem item;
+  item.column = text;
   item.sql = sqlOf(text);
   if (tokens.size() == 1 && hasAt(tokens, 0, u"*")) item.kind = QueryItem::AllColumns;
   if (!hasNameAt(tokens, 0) || hasAt(tokens, 0, u"NOT")) return item;

@@ -41,7 +41,7 @@ struct QueryItem {
   enum Kind : uint8_t { AllColumns, Column, RenamedColumn, Expression };
   Kind kind = Expression;
   std::u16string qualifier;  // empty for an expression and for an unqualified column
-  std::u16string column;     // empty for an expression
+  std::u16string column;     // an expression as the client wrote it
   std::string sql;
   std::string extremeOf;  // for MIN(column) and MAX(column), that column as SQL
 };

@@ -151,7 +151,9 @@ int64_t RowWriter::insert(const RowValues& values, int64_t id, std::u16string_vi
   std::vector<int> leftToSql;
   for (int i = 0; i < count; ++i) {
     const FieldSchema& field = table_->fields[i];
-    if (field.isComputed || (field.hasSqlDefault && lacksValue(field, values.value(i)))) leftToSql.push_back(i);
+    const bool isGiven = i == table_->key || i == table_->globalId;  // the caller has chosen the ids
+    if (field.isComputed || (field.hasSqlDefault && !isGiven && lacksValue(field, values.value(i))))
+      leftToSql.push_back(i);
   }
   const auto isLeftToSql = [&](int field) { return std::ranges::count(fieldsLeftToSql_, field) > 0; };
   if (!insert_ || leftToSql != fieldsLeftToSql_) {

@@ -1,5 +1,6 @@
 #include "storage/workspace/client_sql.h"
 
+#include <algorithm>
 #include <vector>
 
 #include <vorn/errors.h>
@@ -31,7 +32,13 @@ std::string translateClientSql(std::u16string_view sql) {
   while (tokens.size() > 1 && tokens[tokens.size() - 2].kind == SqlToken::Separator) tokens.erase(tokens.end() - 2);
   if (tokens.front().isWord(u"VACUUM")) throw Failure(error::NotSupported, u"VACUUM cannot be run through ExecuteSQL.");
 
-  const bool isDefinition = tokens.front().isWord(u"CREATE");
+  // CREATE TABLE ... AS stores the rows that it selects, not the SELECT.
+  const auto body =
+      std::ranges::find_if(tokens, [](const SqlToken& token) { return token.isSymbol(u'(') || token.isWord(u"AS"); });
+  const bool storesRows =
+      body != tokens.end() && body->isWord(u"AS") &&
+      std::any_of(tokens.begin(), body, [](const SqlToken& token) { return token.isWord(u"TABLE"); });
+  const bool isDefinition = tokens.front().isWord(u"CREATE") && !storesRows;
   std::u16string result;
   int depth = 0;
   bool inAssignments = false;  // after the SET of an UPDATE, up to WHERE or FROM
@@ -47,6 +54,8 @@ std::string translateClientSql(std::u16string_view sql) {
     // A long chain of collations would overflow SQLite's stack.
     if (token.isWord(u"COLLATE") && tokens[i + 1].kind != SqlToken::End && tokens[i + 2].isWord(u"COLLATE"))
       throw Failure(error::InvalidSql);
+    if (token.isWord(u"REGEXP") && tokens[i + 1].kind == SqlToken::Text)
+      throw Failure(error::InvalidSql, u"REGEXP is not supported.");
     // Other programs use the same tables and indexes, and have only SQLite's own NOCASE.
     if (token.isWord(u"COLLATE") && !(isDefinition && tokens[i + 1].isWord(u"NOCASE"))) {
       if (const auto collation = sqlCollation(tokens[i + 1]); !collation.empty()) {

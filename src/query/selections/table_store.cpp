@@ -10,6 +10,7 @@
 #include "core/sql/sql.h"
 #include "core/tables/cursor_util.h"
 #include "core/workspace/own_transaction.h"
+#include "core/workspace/workspaces.h"
 #include "framework/text/utf8.h"
 #include "platform/answer.h"
 #include "platform/values/variant.h"
@@ -190,7 +191,7 @@ Ref<ICursor> TableStore::search(const RowRequest& request) {
   if (FilterUse(*request.filter).hasConditions() && isLarge()) {
     // The plus sign makes the database look up each row that satisfies the other conditions. It would otherwise read
     // all stored ids first.
-    const std::u16string id = sqlName(ask(*target_, &ITable::get_OIDFieldName).view());
+    const std::u16string id = columnInClause(*target_, ask(*target_, &ITable::get_OIDFieldName).view());
     condition =
         toUtf16(fmt::format("({}, +{}) IN (SELECT SelectionID, ObjectID FROM SelectedObjects)", id_, toUtf8(id)));
   } else {

@@ -247,6 +247,7 @@ void RowStore::takeOver(IRow& stored, Purpose purpose) {
       const int32_t field = indexInRow(stored, *record.fields(), index);
       if (field < 0) continue;  // it was deleted
       Variant value = valueAt(stored, field);
+      if (value.vt == VT_EMPTY) continue;  // the table's query definition leaves the field out
       if (index == shapeField) value = shapeLike(std::move(value), slot->value);
       if (isUnsaved) {
         changes.replaceOriginal(index, std::move(value));
@@ -275,6 +276,7 @@ bool RowStore::hasOtherShape(IRow& stored) {
   const int32_t own = entry<FeatureShape>().fieldIndex(), field = indexInRow(stored, *record().fields(), own);
   if (field < 0) return false;
   const Variant shape = valueAt(stored, field);
+  if (shape.vt == VT_EMPTY) return false;  // the table's query definition leaves it out
   const auto& changes = entry<RowChanges>();
   if (changes.isUnsaved(own)) {
     Variant original;

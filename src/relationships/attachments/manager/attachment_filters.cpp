@@ -8,6 +8,7 @@
 #include "core/relationships/relationship_ends.h"
 #include "core/sql/sql.h"
 #include "core/text/string_arrays.h"
+#include "core/workspace/workspaces.h"
 #include "framework/text/value_text.h"
 #include "platform/answer.h"
 
@@ -42,7 +43,7 @@ std::u16string sizeCondition(const KeyField& field, std::u16string_view range) {
   const size_t comma = range.find(u',');
   const int64_t least = parsedSize(range.substr(0, comma));
   const int64_t most = comma == range.npos ? INT64_MAX : parsedSize(range.substr(comma + 1));
-  return sqlName(field.name()) + toUtf16(fmt::format(" BETWEEN {} AND {}", least, most));
+  return columnInClause(field.table(), field.name()) + toUtf16(fmt::format(" BETWEEN {} AND {}", least, most));
 }
 
 // Uses INSTR, because LIKE would take "%" and "_" in a keyword as wildcards.
@@ -50,7 +51,8 @@ std::u16string keywordCondition(const KeyField& field, std::span<const std::u16s
   std::u16string condition;
   for (const std::u16string& keyword : keywords) {
     if (!condition.empty()) condition += u" OR ";
-    condition += u"INSTR(UPPER(" + sqlName(field.name()) + u"), UPPER(" + sqlText(keyword) + u")) > 0";
+    condition +=
+        u"INSTR(UPPER(" + columnInClause(field.table(), field.name()) + u"), UPPER(" + sqlText(keyword) + u")) > 0";
   }
   return condition;
 }
