@@ -106,6 +106,7 @@ TEST_F(QueryDefinitions, RefuseBadAndHostileTexts) {
       {{u"Lands", u"*", u"1) OR (1"}, error::SqlWithComments},
       {{u"Lands", u"*", u"Rank = ?"}, error::InvalidSql},
       {{u"Lands", u"*", u"Name NOT REGEXP '^N'"}, error::InvalidSql},
+      {{u"Lands", u"*", u"Name REGEXP Name"}, error::InvalidSql},
       {{u"Lands", u"*", u"", u"1; DROP TABLE Lands; SELECT"}, error::InvalidSql},
       {{u"Lands", u"Name", u"1 = 0", u"", u"OR 1"}, error::InvalidSql},
   };

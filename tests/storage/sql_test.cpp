@@ -154,6 +154,7 @@ TEST_F(StatementTest, WhatOtherProgramsDefineKeepsItsMeaning) {
   ASSERT_EQ(run(u"CREATE TABLE Copy AS SELECT * FROM A WHERE T LIKE 'Q%'"), S_OK) << lastError();
   EXPECT_EQ(stored::count(openTable(workspace, u"Copy")), 1);
   EXPECT_EQ(run(u"DELETE FROM A WHERE T NOT REGEXP '^Q'"), error::InvalidSql);
+  EXPECT_EQ(run(u"DELETE FROM A WHERE T REGEXP T"), error::InvalidSql);
   EXPECT_EQ(rowsIn(folder.file(), "PRAGMA integrity_check"), (std::vector<std::string>{"ok"}));
   runAsOtherTool(folder.file(), "DELETE FROM A WHERE ID = 1");
 }

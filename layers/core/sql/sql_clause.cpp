@@ -204,10 +204,10 @@ class SqlClauseReader {
       clause_.hasSubquery_ = true;
       if (!subquery_) subquery_ = depth_;
       valueExpected_ = true;
-    } else if (token().isWord(u"REGEXP") && token(1).kind == SqlToken::Text) {
-      throw Failure(error::InvalidSql, u"REGEXP is not supported.");  // withFileFunctions uses it for LIKE
+    } else if (token().isWord(u"REGEXP") && (!valueExpected_ || token(1).isSymbol(u'('))) {
+      throw Failure(error::InvalidSql, u"REGEXP is not supported.");
     } else if (isOneOf(token(), kBeforeValue)) {
-      valueExpected_ = true;
+      valueExpected_ = valueExpected_ || !token().isWord(u"NOT");  // an operator follows, as in NOT LIKE
     } else if (isOneOf(token(), kValues) && !isColumnNamedLikeConstant()) {
       valueExpected_ = false;
     } else if (valueExpected_) {

@@ -64,7 +64,9 @@ std::basic_string<Char> globOf(std::basic_string_view<Char> pattern, std::basic_
   return glob;
 }
 
-// The operator REGEXP, which stands for a LIKE whose pattern is computed or has an escape character.
+// The operator REGEXP, which stands for a LIKE whose pattern is computed or has an escape character. withFileFunctions
+// marks these patterns, because the SQL of clients and the views of other programs may contain a real REGEXP.
+constexpr char kPatternMark = '\1';
 void isLike(sqlite3_context* context, int count, sqlite3_value** values) {
   std::string_view texts[3];
   for (int i = 0; i < count; ++i) {
@@ -72,6 +74,8 @@ void isLike(sqlite3_context* context, int count, sqlite3_value** values) {
     if (!characters) return;  // null, or too little memory, which SQLite notices itself
     texts[i] = {characters, static_cast<size_t>(sqlite3_value_bytes(values[i]))};
   }
+  if (!texts[0].starts_with(kPatternMark)) return sqlite3_result_error(context, "REGEXP is not supported.", -1);
+  texts[0].remove_prefix(1);
   const HRESULT result = guard([&] {
     if (count == 3 && toUtf16(texts[2]).size() != 1)
       return sqlite3_result_error(context, "ESCAPE expression must be a single character", -1);
@@ -161,7 +165,7 @@ std::u16string withFileFunctions(std::u16string_view sql) {
     const bool isConstant = next.kind == SqlToken::Text &&
                             (after.kind == SqlToken::End || after.isSymbol(u')') || after.isSymbol(u',') ||
                              (after.kind == SqlToken::Word && !after.isWord(u"ESCAPE") && !after.isWord(u"COLLATE")));
-    replace(token, isConstant ? u"GLOB" : u"REGEXP");
+    replace(token, isConstant ? u"GLOB" : u"REGEXP '\1' ||");
     if (isConstant) replace(next, globOf(next.text));
   }
   return result.append(copied, sql.data() + sql.size());

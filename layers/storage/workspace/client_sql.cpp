@@ -54,8 +54,6 @@ std::string translateClientSql(std::u16string_view sql) {
     // A long chain of collations would overflow SQLite's stack.
     if (token.isWord(u"COLLATE") && tokens[i + 1].kind != SqlToken::End && tokens[i + 2].isWord(u"COLLATE"))
       throw Failure(error::InvalidSql);
-    if (token.isWord(u"REGEXP") && tokens[i + 1].kind == SqlToken::Text)
-      throw Failure(error::InvalidSql, u"REGEXP is not supported.");
     // Other programs use the same tables and indexes, and have only SQLite's own NOCASE.
     if (token.isWord(u"COLLATE") && !(isDefinition && tokens[i + 1].isWord(u"NOCASE"))) {
       if (const auto collation = sqlCollation(tokens[i + 1]); !collation.empty()) {
