@@ -28,9 +28,10 @@ Ref<I> openNamed(IUnknown* nameObject) {
   return opened;
 }
 
-// Adds an ObjectID field under a free name, unless there is one.
+// Adds an ObjectID field under a free name if there is a shape field without one, as in a view. A stored table needs
+// both.
 void ensureObjectId(IFieldsEdit& fields) {
-  if (objectIdIndexOf(fields) != -1) return;
+  if (firstIndexOfType(fields, vornFieldTypeGeometry) == -1 || objectIdIndexOf(fields) != -1) return;
   std::u16string name = u"OBJECTID";
   while (fieldIndexOf(fields, name) >= 0) name += u"_1";
   Ref<IFieldEdit> key;
@@ -57,8 +58,10 @@ CopyPlan planWithObjectId(ITable& source, IQueryFilter* filter, IFields* given) 
 template <class Create>
 void convertInto(IWorkspace& workspace, ITable& source, IQueryFilter* filter, IFields* given, Create&& createTable) {
   const CopyPlan plan = planWithObjectId(source, filter, given);
+  ensureObjectId(*plan.fields);
   AtomicChange change(&workspace);
   renameTakenDomains(*plan.fields, workspace);
+  acceptForeignValues(source, *plan.fields, plan.map);
   const Ref<ITable> table = createTable(*plan.fields);
   try {
     Ref<ICursor> rows, insert;
@@ -109,7 +112,6 @@ class DataConverter final : public Implements<DataConverter, IDataConverter> {
       const auto dataset = datasetName ? openNamed<IFeatureDataset>(datasetName.get()) : nullptr;
       const Ref<IWorkspace> workspace = dataset ? ask(*dataset, &IDataset::get_Workspace) : workspaceOf(*name);
       convertInto(*workspace, *rows, filter, fields, [&](IFieldsEdit& all) {
-        ensureObjectId(all);
         Ref<IFeatureClass> created;
         if (dataset)
           check(dataset->CreateFeatureClass(text, &all, nullptr, nullptr, featureType, nullptr, configuration,

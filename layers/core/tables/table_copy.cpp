@@ -5,10 +5,13 @@
 
 #include <vorn/errors.h>
 #include <vorn/spatial_reference.h>
+#include <vorn/virtual_tables.h>
 
 #include "core/errors.h"
+#include "core/relationships/foreign_columns.h"
 #include "core/relationships/key_search.h"
 #include "core/schema/field_lookup.h"
+#include "core/schema/field_types.h"
 #include "core/sql/sql.h"
 #include "core/workspace/workspaces.h"
 #include "framework/cloning/cloning.h"
@@ -248,6 +251,32 @@ std::vector<int32_t> renameTakenDomains(IFields& fields, IWorkspace& workspace) 
     changed.push_back(i);
   }
   return changed;
+}
+
+void acceptForeignValues(ITable& source, IFields& fields, const FieldMap& map) {
+  // Joined tables and queries only show the fields of others.
+  if (!query<IForeignColumns>(&source) || query<IVirtualTable>(&source)) return;
+  const Ref<IFields> from = ask(source, &ITable::get_Fields);
+  for (int32_t i = 0; i < std::ssize(map); ++i) {
+    if (map[i] == -1) continue;
+    const Ref<IField> field = fieldAt(*from, i);
+    const vornFieldType type = ask(*field, &IField::get_Type);
+    const std::u16string name = sqlName(ask(*field, &IField::get_Name).view());
+    const int32_t length = type == vornFieldTypeString ? ask(*field, &IField::get_Length) : 0;
+    const bool isRequired = type != vornFieldTypeString && !isIdType(type) && !ask(*field, &IField::get_IsNullable);
+    if (!length && !isRequired) continue;
+    const auto filter = createOrThrow<IQueryFilter>(CLSID_QueryFilter);
+    // A string has at least as many bytes in UTF-8 as it has code units in UTF-16.
+    check(filter->put_WhereClause(
+        BString(length ? u"length(CAST(" + name + u" AS BLOB)) > " + toUtf16(std::to_string(length))
+                       : name + u" IS NULL OR " + name + u" = ''")));
+    int64_t count = 0;
+    check(source.RowCount(filter.get(), &count));
+    if (!count) continue;
+    const auto copy = queryOrThrow<IFieldEdit>(cloneObject(fieldAt(fields, map[i]).get()));
+    check(length ? copy->put_Length(0) : copy->put_IsNullable(VARIANT_TRUE));
+    check(queryOrThrow<IFieldsEdit>(&fields)->putref_Field(map[i], copy.get()));
+  }
 }
 
 void copySubtypesAndIndexes(ITable& source, ITable& target, const FieldMap& map) {

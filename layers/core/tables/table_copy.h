@@ -38,6 +38,11 @@ CopyPlan planCopy(IFields& fields, IFields& described, IQueryFilter* filter, IUn
 // copies. Call this before the table is created, in the same AtomicChange: another client may add a domain.
 std::vector<int32_t> renameTakenDomains(IFields& fields, IWorkspace& workspace);
 
+// SQLite enforces neither the length of a string nor the type of a value, so a table of another program may hold longer
+// strings than its fields declare, and empty strings that are read as null where no null is allowed. Replaces the
+// fields of the copy that could not take these values. `map` is that of the plan.
+void acceptForeignValues(ITable& source, IFields& fields, const FieldMap& map);
+
 // Copies the subtypes and indexes of the fields that `map` contains. Call this once the rows are in the table. Does
 // nothing if the source is not a stored table.
 void copySubtypesAndIndexes(ITable& source, ITable& target, const FieldMap& map);

@@ -125,6 +125,8 @@ Ref<ITable> createAndFill(RecordSet& set, IWorkspace& workspace, std::u16string_
   checkNamingRules(rows.fields());
   const Ref<IFields> fields = OwnRows(rows.fields()).fields();  // with length and area fields
   renameTakenDomains(*fields, workspace);
+  if (const Ref<ITable> source = set.state().source.storedTable())
+    acceptForeignValues(*source, *fields, mapFieldsByName(*ask(*source, &ITable::get_Fields), *fields));
   Ref<ITable> created;
   check(createTableFor(workspace, name, *fields, created));
   NewTable table(std::move(created));
