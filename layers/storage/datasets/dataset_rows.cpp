@@ -83,13 +83,11 @@ ListedClass readClass(const Statement& row) {
 // Returns the name of the shape column of a table that the system tables do not describe, or an empty string.
 std::u16string findShapeColumn(Connection& connection, std::u16string_view name) {
   try {
-    const TableSchema table = loadTable(connection, name);
+    const TableSchema table = loadTable(connection, name, UntypedColumns::Blobs);
     return table.shape < 0 ? std::u16string() : table.fields[table.shape].name;
   } catch (const Failure& failure) {
     // A view stays listed when its query no longer compiles, so that the user can find and drop it.
-    if (failure.result == error::TableNotFound || failure.result == error::ColumnNotFound ||
-        failure.result == error::InvalidSql)
-      return {};
+    if (isOfBrokenView(failure)) return {};
     throw;
   }
 }
@@ -104,6 +102,11 @@ std::u16string findShapeColumn(Connection& connection, std::u16string_view name)
 }
 
 }  // namespace
+
+bool isOfBrokenView(const Failure& failure) noexcept {
+  return failure.result == error::TableNotFound || failure.result == error::ColumnNotFound ||
+         failure.result == error::InvalidSql;
+}
 
 const DatasetKind* findKind(vornDatasetType type) noexcept {
   for (const DatasetKind* kind : {&kFeatureDatasets, &kTopologies, &kNetworks, &kRelationshipClasses})

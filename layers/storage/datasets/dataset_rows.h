@@ -86,6 +86,9 @@ ListedClass requireClass(Connection& connection, std::u16string_view name);
 // but no system tables, relationship tables or delta tables.
 std::vector<ListedClass> listClasses(Connection& connection, int32_t container);
 
+// Whether a view could not be described because its query no longer compiles.
+bool isOfBrokenView(const Failure& failure) noexcept;
+
 // Each throws NotSupported if a topology or network depends on what would change.
 void requireDeletableClass(Connection& connection, int32_t id);
 void requireRenamableClass(Connection& connection, int32_t id);

@@ -50,7 +50,8 @@ Ref<IEnumDatasetName> namesOf(const Listing& listing, NameMaker maker) {
   return make<SimpleEnumerator2<IEnumDatasetName>, IEnumDatasetName>(std::move(names));
 }
 
-// Opens each dataset only when Next reaches it, and skips those that were deleted in the meantime.
+// Opens each dataset only when Next reaches it. It skips those that were deleted in the meantime, and views whose query
+// no longer compiles, which are listed among the names.
 class StoredDatasetEnum final : public Implements<StoredDatasetEnum, IEnumDataset> {
  public:
   static constexpr ClassInfo about{.name = u"StoredDatasetEnum"};
@@ -75,7 +76,7 @@ class StoredDatasetEnum final : public Implements<StoredDatasetEnum, IEnumDatase
       const auto* dataset = std::get_if<ListedDataset>(&listed);
       return dataset ? openDataset(*dataset) : openClass(std::get<ListedClass>(listed));
     } catch (const Failure& failure) {
-      if (failure.result != error::TableNotFound) throw;
+      if (!isOfBrokenView(failure)) throw;
       return nullptr;
     }
   }

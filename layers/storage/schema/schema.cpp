@@ -89,7 +89,7 @@ vornFieldType typeOf(std::string_view declared) {
   }
   const auto has = [&](std::string_view part) { return type.find(part) != std::string::npos; };
   if (has("INT") || has("BOOL")) return vornFieldTypeBigInteger;
-  if (has("REAL") || has("FLOA") || has("DOUB") || has("NUM") || has("DEC")) return vornFieldTypeDouble;
+  if (has("REAL") || has("FLOA") || has("DOUB") || has("NUM") || has("DEC") || has("MONEY")) return vornFieldTypeDouble;
   if (type.empty() || has("BLOB")) return vornFieldTypeBlob;
   return vornFieldTypeString;
 }
@@ -256,12 +256,73 @@ Variant constantDefault(Connection& connection, const std::u16string& sql, vornF
   return value;
 }
 
+// What a column holds, as a set of flags.
+constexpr uint8_t kNumbers = 1, kLongNumbers = 2, kTexts = 4, kEmptyTexts = 8, kBlobs = 16;
+
+uint8_t contentOf(sqlite3_stmt* row, int column) {
+  constexpr int64_t kExactInDouble = int64_t{1} << 53;
+  switch (sqlite3_column_type(row, column)) {
+    case SQLITE_INTEGER: {
+      const int64_t number = sqlite3_column_int64(row, column);
+      return number > kExactInDouble || number < -kExactInDouble ? kNumbers | kLongNumbers : kNumbers;
+    }
+    case SQLITE_FLOAT:
+      return kNumbers;
+    case SQLITE_TEXT:
+      return sqlite3_column_bytes(row, column) ? kTexts : kEmptyTexts;
+    case SQLITE_BLOB:
+      return kBlobs;
+    default:
+      return 0;
+  }
+}
+
+// Returns what each column of the result holds in the first rows.
+std::vector<uint8_t> sampleContents(Statement rows, int count) {
+  constexpr int kMilliseconds = 1000;
+  std::vector<uint8_t> contents(sqlite3_column_count(rows.get()));
+  rows.limitTime(kMilliseconds);
+  try {
+    for (int row = 0; row < count && rows.step(); ++row)
+      for (size_t column = 0; column < contents.size(); ++column)
+        contents[column] |= contentOf(rows.get(), static_cast<int>(column));
+  } catch (const Failure&) {  // searches report it
+  }
+  return contents;
+}
+
+vornFieldType typeOfContents(uint8_t contents) {
+  if (!contents || (contents & kBlobs)) return vornFieldTypeBlob;
+  if (contents & kTexts) return vornFieldTypeString;
+  if (contents & kLongNumbers) return vornFieldTypeBigInteger;
+  return contents & kNumbers ? vornFieldTypeDouble : vornFieldTypeString;
+}
+
+// Returns the type of a column that is declared as NUM. CREATE TABLE AS SELECT does that for shapes and GUIDs, too.
+vornFieldType typeOfNum(Connection& connection, const char* column, const char* table) {
+  constexpr int kRows = 100;
+  const std::string name = quotedName(toUtf16(column)), from = " FROM " + quotedName(toUtf16(table));
+  const uint8_t contents = sampleContents(connection.prepare("SELECT " + name + from), kRows).front();
+  if ((contents & kNumbers) || !(contents & (kTexts | kBlobs))) return vornFieldTypeDouble;
+  if (contents & kTexts) return vornFieldTypeString;
+  Statement blob = connection.prepare(fmt::format("SELECT {0}{1} WHERE typeof({0}) = 'blob'", name, from));
+  blob.step();
+  try {
+    Variant shape;
+    ValueReader(vornFieldTypeGeometry).read(blob.get(), 0, shape);
+    return vornFieldTypeGeometry;
+  } catch (const Failure&) {
+    return vornFieldTypeBlob;
+  }
+}
+
 // Describes a table or view that the system tables do not. A view's columns keep the types of the tables that it shows.
 //
 // A primary key is an ObjectID only if it is an alias of the rowid. SQLite creates an index for any other primary
 // key, which is how the query tells them apart.
-std::vector<FieldSchema> describeColumns(Connection& connection, std::u16string_view name) {
+std::vector<FieldSchema> describeColumns(Connection& connection, std::u16string_view name, UntypedColumns untyped) {
   std::vector<FieldSchema> fields;
+  std::vector<uint8_t> contents;  // of the columns; empty until it is needed
   const Statement values = connection.prepare("SELECT * FROM " + quotedName(name));
   Statement columns = connection.prepare(
       "SELECT name, type, \"notnull\", pk AND NOT EXISTS (SELECT 1 FROM pragma_index_list(?1) WHERE origin = 'pk'), "
@@ -273,17 +334,25 @@ std::vector<FieldSchema> describeColumns(Connection& connection, std::u16string_
     const bool key = columns.integer(3);
     const int column = static_cast<int>(fields.size());
     const char* const table = sqlite3_column_table_name(values.get(), column);  // null for an expression
+    const char* const origin = sqlite3_column_origin_name(values.get(), column);
     const char* collation = nullptr;
     int isKeyOfTable = 0;
     if (table)
-      sqlite3_table_column_metadata(connection.get(), "main", table, sqlite3_column_origin_name(values.get(), column),
-                                    nullptr, &collation, nullptr, &isKeyOfTable, nullptr);
+      sqlite3_table_column_metadata(connection.get(), "main", table, origin, nullptr, &collation, nullptr,
+                                    &isKeyOfTable, nullptr);
     FieldSchema& field = fields.emplace_back();
     field.type = key ? vornFieldTypeOID : typeOf(declared);
     if (table && isOwnTable(connection, toUtf16(table))) {
       field.holdsObjectIds = isKeyOfTable && field.type == vornFieldTypeInteger;
     } else {
-      field.type = foreignType(field.type);
+      // Only AddField declares a column like DATE TEXT.
+      if (!declared.ends_with(" TEXT")) field.type = foreignType(field.type);
+      if (table && declared == "NUM") field.type = typeOfNum(connection, origin, table);
+      if (field.type == vornFieldTypeBlob && (!table || declared.empty()) && untyped == UntypedColumns::Inferred) {
+        constexpr int kRows = 1000;
+        if (contents.empty()) contents = sampleContents(connection.prepare("SELECT * FROM " + quotedName(name)), kRows);
+        field.type = typeOfContents(contents[column]);
+      }
       field.comparison = foreignComparison(field.type, collation);
     }
     if (field.type == vornFieldTypeString && !columns.integer(4)) {
@@ -428,7 +497,7 @@ std::optional<Identity> findTable(Connection& connection, std::u16string_view na
 
 }  // namespace
 
-TableSchema loadTable(Connection& connection, std::u16string_view name) {
+TableSchema loadTable(Connection& connection, std::u16string_view name, UntypedColumns untyped) {
   const auto found = findTable(connection, name);
   if (!found) throw Failure(error::TableNotFound, std::u16string(name));
   TableSchema table;
@@ -448,7 +517,7 @@ TableSchema loadTable(Connection& connection, std::u16string_view name) {
     table.subtype = row.isNull(kSubtypeField) ? -1 : table.find(row.text(kSubtypeField));
     if (table.subtype >= 0) loadSubtypes(connection, table);
   } else {
-    table.fields = describeColumns(connection, table.name);
+    table.fields = describeColumns(connection, table.name, untyped);
     Statement kind = connection.prepare("SELECT type = 'view', wr FROM pragma_table_list(?)", table.name);
     if (!kind.step()) throw Failure(error::TableNotFound, table.name);
     table.isView = kind.integer(0);
@@ -560,6 +629,58 @@ void dropTable(Connection& connection, const TableSchema& table) {
   change.commit();
 }
 
+namespace {
+
+// Lets SQLite accept "text" as a string, as it does for other programs, while it rewrites their views.
+class OtherProgramsStrings {
+ public:
+  explicit OtherProgramsStrings(sqlite3* database) : database_(database) { accept(1); }
+  ~OtherProgramsStrings() { accept(0); }
+  OtherProgramsStrings(const OtherProgramsStrings&) = delete;
+  OtherProgramsStrings& operator=(const OtherProgramsStrings&) = delete;
+
+ private:
+  void accept(int strings) {
+    for (const int setting : {SQLITE_DBCONFIG_DQS_DML, SQLITE_DBCONFIG_DQS_DDL})
+      sqlite3_db_config(database_, setting, strings, nullptr);
+  }
+  sqlite3* const database_;
+};
+
+bool isBrokenView(Connection& connection, std::u16string_view name) {
+  try {
+    connection.prepare("SELECT * FROM " + quotedName(name));
+    return false;
+  } catch (const Failure& failure) {
+    return failure.result == error::TableNotFound || failure.result == error::ColumnNotFound;
+  }
+}
+
+// Renames a table or drops a column. SQLite refuses both while any view names a table or column that does not exist, so
+// such views are dropped and created again. It must run inside a Change.
+void alterTable(Connection& connection, const std::string& sql) {
+  const OtherProgramsStrings strings(connection.get());
+  std::vector<std::u16string> broken;
+  {
+    Statement views = connection.prepare("SELECT name FROM sqlite_schema WHERE type = 'view'");
+    while (views.step())
+      if (std::u16string name = views.text(0); isBrokenView(connection, name)) broken.push_back(std::move(name));
+  }
+  std::vector<std::string> definitions;  // also of their triggers
+  for (const std::u16string& view : broken) {
+    {
+      Statement parts =
+          connection.prepare("SELECT sql FROM sqlite_schema WHERE tbl_name = ? ORDER BY type = 'trigger'", view);
+      while (parts.step()) definitions.emplace_back(parts.characters(0));
+    }
+    connection.run("DROP VIEW " + quotedName(view));
+  }
+  connection.run(sql);
+  for (const std::string& definition : definitions) connection.run(definition);
+}
+
+}  // namespace
+
 void renameTable(Connection& connection, const TableSchema& table, std::u16string_view name) {
   requireTableName(name);
   Connection::Change change(connection);
@@ -568,7 +689,7 @@ void renameTable(Connection& connection, const TableSchema& table, std::u16strin
     renameTable(connection, loadTable(connection, table.name + kDeltaSuffix), std::u16string(name) + kDeltaSuffix);
   std::string from = table.sqlName;
   const auto rename = [&](const std::string& to) {
-    connection.run(fmt::format("ALTER TABLE {} RENAME TO {}", from, to));
+    alterTable(connection, fmt::format("ALTER TABLE {} RENAME TO {}", from, to));
     from = to;
   };
   if (FoldCaseEqual()(name, table.name))
@@ -671,7 +792,7 @@ void deleteField(Connection& connection, const TableSchema& table, int field) {
   if (deleted.type == vornFieldTypeGlobalID)
     connection.run("DROP TRIGGER IF EXISTS " + globalIdTrigger(table, deleted));
   stopMeasuring(connection, table, field);
-  connection.run(fmt::format("ALTER TABLE {} DROP COLUMN {}", table.sqlName, deleted.sqlName));
+  alterTable(connection, fmt::format("ALTER TABLE {} DROP COLUMN {}", table.sqlName, deleted.sqlName));
   if (table.id >= 0) {
     deleteAttributeRules(connection, table.id, std::nullopt, deleted.name);
     for (const char* part : {"DefaultValues", "FieldInfo"})

@@ -134,8 +134,13 @@ std::string quotedName(std::u16string_view name);
 // The SQL name of the rowid. It works whether or not the table has an ObjectID field.
 inline constexpr char kRowId[] = "_rowid_";
 
+// What becomes of columns that are declared without a type, such as the computed ones of a view: Blob fields, or fields
+// of the type of their first values, which takes the time of a search.
+enum class UntypedColumns { Inferred, Blobs };
+
 // Throws TableNotFound.
-TableSchema loadTable(Connection& connection, std::u16string_view name);
+TableSchema loadTable(Connection& connection, std::u16string_view name,
+                      UntypedColumns untyped = UntypedColumns::Inferred);
 // Throws E_INVALIDARG for a type that no feature class can have.
 void requireShapeType(vornGeometryType type);
 // Gives a table that the system tables do not describe a geometry definition. The reference may be null.
