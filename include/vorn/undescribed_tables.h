@@ -3,6 +3,10 @@
 // last as long as the table object, which all clients of the workspace object share.
 //
 // A field's type follows from the declared type of its column. Columns for numbers become BigInteger or Double fields.
+// SQLite declares no types for the computed columns of views, and not all for those of CREATE TABLE AS SELECT. Their
+// fields have the type of the values in the first rows when the table is opened: strings, numbers (mostly Double),
+// shapes or blobs.
+//
 // SQLite stores any value in any column, so a value is read as what it plainly stands for:
 //
 // - An empty string in a column for numbers or dates is null. In a where clause, one in a column for numbers is larger
@@ -12,8 +16,11 @@
 //   2024-05-31 12:00:00, or 2024-05-31 if the column holds only the day.
 //
 // Any other value that does not fit its field fails with error::ValueTypeMismatch, and the message names the row and
-// the column. A cursor continues with the next row. To read the others, exclude the field with
-// IQueryFilter::put_SubFields.
+// the column. A cursor continues with the next row, unless it joins the rows of two tables in memory: then it fails
+// from now on. To read the others, exclude the field with IQueryFilter::put_SubFields.
+//
+// Rows of views and of tables WITHOUT ROWID cannot be changed or deleted one by one. Copies of a table accept the
+// strings that are longer than its fields declare, and the nulls in its fields that are not nullable.
 //
 // Declare columns for strings with a type that contains CHAR or TEXT. SQLite treats any other, such as STRING, as
 // numeric, and would store "01067" as 1067. Writing such a string fails with error::FieldError.

@@ -187,6 +187,93 @@ TEST_F(UndescribedTables, AViewKeepsTheTypesOfItsTables) {
   EXPECT_EQ(rowsOf(search(both, where(u"Land IS NULL"))), "5000000000,null,6000000000");
 }
 
+TEST_F(UndescribedTables, ABrokenViewLeavesTheOtherDatasetsListed) {
+  execute(u"CREATE VIEW Broken AS SELECT Gone FROM Wells");
+  std::u16string listed, named;
+  Ref<IEnumDataset> datasets;
+  check(workspace->get_Datasets(vornDTAny, datasets.out()));
+  for (Ref<IDataset> each; fetched(datasets->Next(each.out()));) listed += ask(*each, &IDataset::get_Name).str() + u' ';
+  Ref<IEnumDatasetName> names;
+  check(workspace->get_DatasetNames(vornDTAny, names.out()));
+  for (Ref<IDatasetName> each; fetched(names->Next(each.out()));)
+    named += ask(*each, &IDatasetName::get_Name).str() + u' ';
+  EXPECT_EQ(listed, u"Lands Southern Towns Wells ");
+  EXPECT_EQ(named, u"Broken Lands Southern Towns Wells ");
+
+  // SQLite itself would refuse both.
+  const auto towns = openTable(workspace, u"Towns");
+  execute(u"CREATE VIEW Northern AS SELECT Land FROM Towns");
+  ASSERT_EQ(query<IDataset>(towns)->Rename(BString(u"Places")), S_OK) << lastError();
+  EXPECT_EQ(count(openTable(workspace, u"Northern")), 4);
+  const auto lands = openTable(workspace, u"Lands");
+  ASSERT_EQ(lands->DeleteField(fieldOf(lands, u"Rank").get()), S_OK) << lastError();
+  ASSERT_EQ(openTable(workspace, u"Wells")->AddField(newField(u"Gone", vornFieldTypeString).get()), S_OK);
+  EXPECT_EQ(count(openTable(workspace, u"Broken")), 0);
+}
+
+TEST_F(UndescribedTables, ColumnsWithoutATypeHaveThatOfTheirValues) {
+  execute(
+      u"CREATE VIEW Totals AS SELECT Land, count(*) AS Total, avg(Land) / 4 AS Part, upper(max(Name)) AS Last FROM "
+      u"Towns WHERE Land > 0 GROUP BY Land");
+  const auto totals = openTable(workspace, u"Totals");
+  EXPECT_EQ(rowsOf(search(totals, where(u"Total = 2 AND Last = 'FIR'"))), "2,2,0.5,FIR");
+
+  execute(u"CREATE TABLE Copied AS SELECT *, Land + 5000000000000001 * 5 AS Long FROM Towns");
+  const auto copied = openTable(workspace, u"Copied");
+  EXPECT_EQ(rowsOf(search(copied, lying(vornSpatialRelIntersects, pointAt(5, 6)))), "2,Elm,1,shape,25000000000000006");
+  EXPECT_EQ(rowsOf(evaluate({u"Copied", u"*", u"Land = 1"})), "2,Elm,1,shape,25000000000000006");
+}
+
+TEST_F(UndescribedTables, CopiesAcceptTheValuesThatSqlDoesNotCheck) {
+  execute(u"CREATE TABLE Loose (ID INTEGER PRIMARY KEY, A VARCHAR(3), B VARCHAR(3), N INTEGER NOT NULL)");
+  execute(u"INSERT INTO Loose VALUES (1, 'Quercus', 'Oak', '')");
+  const auto loose = openTable(workspace, u"Loose");
+  const auto target = create<IDatasetName>(CLSID_TableName);
+  check(target->put_Name(BString(u"Copied")));
+  check(target->putref_WorkspaceName(workspaceName().get()));
+  ASSERT_EQ(create<IDataConverter>(CLSID_DataConverter)
+                ->ConvertTable(ask(*query<IDataset>(loose), &IDataset::get_FullName).get(), nullptr, target.get(),
+                               nullptr, nullptr, 0, 0, nullptr),
+            S_OK)
+      << lastError();
+  const auto copied = openTable(workspace, u"Copied");
+  EXPECT_EQ(rowsOf(search(copied)), "1,Quercus,Oak,null");
+  EXPECT_EQ(ask(*fieldOf(copied, u"B"), &IField::get_Length), 3);
+}
+
+TEST_F(UndescribedTables, QueryDefinitionsCompareDatesLikeSearches) {
+  execute(u"CREATE TABLE Visits (ID INTEGER PRIMARY KEY, At DATETIME)");
+  execute(u"INSERT INTO Visits VALUES (1, '2024-05-31T12:00Z'), (2, 1717156800), (3, '2024-05-30')");
+  const auto noons = evaluate({u"Visits AS V", u"ID", u"V.At = '2024-05-31 12:00:00'", u"", u"ORDER BY At, ID"});
+  EXPECT_EQ(rowsOf(noons), "1;2");
+  const auto visits = openQuery({u"Visits"});
+  for (const auto& [date, id] : {std::pair{45443.5, 1}, std::pair{45442.0, 3}}) {
+    const Variant key = Variant::ofDate(date);
+    const int32_t at = 1;
+    Ref<IRow> row;
+    ASSERT_EQ(query<IRowKeyLookup>(visits)->FindRow(1, &at, &key, row.out()), S_OK) << lastError();
+    EXPECT_EQ(textOf(valueOf(row, 0)), std::to_string(id));
+  }
+}
+
+TEST_F(UndescribedTables, AddedFieldsKeepTheirTypes) {
+  const auto wells = openTable(workspace, u"Wells");
+  for (const vornFieldType type : {vornFieldTypeTimestampOffset, vornFieldTypeDateOnly, vornFieldTypeDate}) {
+    const std::u16string name = u"F" + toUtf16(std::to_string(type));
+    ASSERT_EQ(wells->AddField(newField(name.c_str(), type).get()), S_OK) << lastError();
+    EXPECT_EQ(ask(*fieldOf(wells, name.c_str()), &IField::get_Type), type);
+  }
+}
+
+TEST_F(UndescribedTables, SingleRowsWithoutRowidsAreNotChanged) {
+  execute(u"CREATE TABLE Keyed (Name TEXT PRIMARY KEY) WITHOUT ROWID");
+  execute(u"INSERT INTO Keyed VALUES ('Oak'), ('Elm')");
+  const auto keyed = openTable(workspace, u"Keyed");
+  EXPECT_EQ(keyed->DeleteSearchedRows(where(u"Name = 'Oak'").get()), error::NotSupported);
+  EXPECT_THAT(lastError(), testing::HasSubstr("WITHOUT ROWID"));
+  EXPECT_EQ(count(keyed), 2);
+}
+
 TEST_F(UndescribedTables, ANameIsAFeatureClassNameOnlyWithAShapeField) {
   const auto name = create<IDBTableNameImpl>(CLSID_DBTableName);
   const auto dataset = query<IDatasetName>(name);

@@ -69,7 +69,10 @@ inline Ref<IRow> SearchCursor::readRow() {
 
 template <class Edit>
 HRESULT SearchCursor::editCurrent(Edit&& edit) noexcept {
-  if (edits_ == Edits::None || !walk_.query().findsRows()) return refuse<ICursor>(error::CursorOperationNotSupported);
+  if (edits_ == Edits::None) return refuse<ICursor>(error::CursorOperationNotSupported);
+  if (!walk_.query().findsRows())
+    return refuse<ICursor>(error::CursorOperationNotSupported,
+                           u"Single rows of a view, a DISTINCT search or a table WITHOUT ROWID cannot be changed.");
   if (isInvalidated()) return refuse<ICursor>(error::CursorInvalidated);
   if (!current_) return refuse<ICursor>(E_FAIL, u"The cursor has no current row.");
   const HRESULT result = attempt<ICursor>([&] {

@@ -95,6 +95,10 @@ std::optional<std::vector<int64_t>> readNumberList(SqlTokenizer& tokens) {
 
 }  // namespace
 
+std::string comparedSql(const FieldSchema& field, const std::string& column) {
+  return field.holdsForeignDates() ? fmt::format("vorn_date({}, {})", column, int{field.type}) : column;
+}
+
 SqlClause postfixClause(std::u16string_view text) {
   SqlClause clause(text);
   SqlTokenizer tokenizer(text);
@@ -167,11 +171,7 @@ std::string TableQuery::print(const TableSchema& table, const SqlClause& clause)
   return toUtf8(withFileFunctions(clause.print([&](size_t index) -> std::u16string {
     const std::u16string& name = clause.columns()[index];
     const int field = result_ ? result_->resolve(name) : findField(table, name);
-    if (field >= 0) {
-      const FieldSchema& schema = table.fields[field];
-      const std::string value = column(table, field);
-      return toUtf16(schema.holdsForeignDates() ? fmt::format("vorn_date({}, {})", value, int{schema.type}) : value);
-    }
+    if (field >= 0) return toUtf16(comparedSql(table.fields[field], column(table, field)));
     const auto isName = [&](std::u16string_view other) { return FoldCaseEqual()(name, other); };
     const bool isRowId = !result_ && std::ranges::any_of(std::array{u"rowid", u"oid", u"_rowid_"}, isName);
     return isRowId ? toUtf16(objectId()) : std::u16string();

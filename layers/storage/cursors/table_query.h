@@ -97,6 +97,9 @@ class TableQuery {
   int32_t timeLimit_ = 0;  // see IClauseTimeLimit
 };
 
+// Returns the SQL for the values of a column in a clause. `column` is the SQL of its name.
+std::string comparedSql(const FieldSchema& field, const std::string& column);
+
 // Accepts only DISTINCT, ALL and a blank clause. Throws InvalidSql.
 bool isDistinctPrefix(std::u16string_view text);
 // Accepts only ORDER BY, GROUP BY and LIMIT, so that a postfix clause can neither extend the where clause

@@ -10,6 +10,7 @@
 
 #include "core/sql/sql.h"
 #include "framework/text/utf8.h"
+#include "storage/cursors/table_query.h"
 #include "storage/schema/fields.h"
 
 namespace vorn::storage {
@@ -52,8 +53,10 @@ class QueryDescriber {
   QuerySchema describe() {
     schema_.hasRowNumbers = false;
     schema_.hasQualifiedNames = clauses_.sources.size() > 1;
+    condition_ = print(clauses_.condition);
+    postfix_ = print(clauses_.postfix);
     for (const QueryItem& item : clauses_.items) addItem(item);
-    isSubquery_ = clauses_.isDistinct || !clauses_.postfix.empty() ||
+    isSubquery_ = clauses_.isDistinct || !postfix_.empty() ||
                   std::ranges::any_of(items_, [](const QueryItem& item) { return item.kind != QueryItem::Column; });
 
     // Invalid SQL fails here. The query is run only if an expression needs its type.
@@ -118,8 +121,8 @@ class QueryDescriber {
     std::string sql = clauses_.isDistinct ? "SELECT DISTINCT " : "SELECT ";
     for (const QueryItem& item : items_) sql += (&item == items_.data() ? "" : ", ") + item.sql;
     sql += " FROM " + clauses_.from;
-    if (!clauses_.condition.empty()) sql += " WHERE (" + clauses_.condition + ')';
-    return sql + ' ' + clauses_.postfix;
+    if (!condition_.empty()) sql += " WHERE (" + condition_ + ')';
+    return sql + ' ' + postfix_;
   }
 
   // Follows a result column through views and subqueries to the field of a stored table, if there is one.
@@ -127,14 +130,36 @@ class QueryDescriber {
     const char* name = sqlite3_column_table_name(statement.get(), column);
     const char* field = sqlite3_column_origin_name(statement.get(), column);
     if (!name || !field) return {};
-    const auto [known, isNew] = tables_.try_emplace(name);
+    const TableSchema& table = schemaOf(name);
+    const int position = table.find(toUtf16(field));
+    return position < 0 ? StoredField{} : StoredField{&table, position};
+  }
+
+  const TableSchema& schemaOf(const std::string& table) {
+    const auto [known, isNew] = tables_.try_emplace(table);
     try {
-      if (isNew) known->second = loadTable(connection_, toUtf16(name));
+      if (isNew) known->second = loadTable(connection_, toUtf16(table));
     } catch (const Failure& failure) {
       if (failure.result != error::TableNotFound) throw;  // SQLite's built-in tables have no description
     }
-    const int position = known->second.find(toUtf16(field));
-    return position < 0 ? StoredField{} : StoredField{&known->second, position};
+    return known->second;
+  }
+
+  // Prints a clause that compares the dates of other programs like a search of their table.
+  std::string print(const SqlClause& clause) {
+    return toUtf8(withFileFunctions(clause.print([&](size_t index) -> std::u16string {
+      const std::u16string& written = clause.columns()[index];
+      const std::u16string name = withoutSqlQuotes(written);
+      const size_t point = name.rfind(u'.');
+      const std::u16string_view qualifier = std::u16string_view(name).substr(0, point == name.npos ? 0 : point);
+      for (const QuerySource& source : clauses_.sources) {
+        if (source.table.empty() || !(qualifier.empty() || FoldCaseEqual()(source.qualifier, qualifier))) continue;
+        const TableSchema& table = schemaOf(toUtf8(source.table));
+        const int field = table.find(std::u16string_view(name).substr(point + 1));
+        if (field >= 0) return toUtf16(comparedSql(table.fields[field], toUtf8(written)));
+      }
+      return {};
+    })));
   }
 
   // Returns the source through which the item reads the table directly, or null.
@@ -229,13 +254,14 @@ class QueryDescriber {
       schema_.sqlName = fmt::format("(WITH vorn_query({}) AS ({}) SELECT * FROM vorn_query)", names, select);
     } else {
       schema_.sqlName = clauses_.from;
-      schema_.condition = clauses_.condition;
+      schema_.condition = condition_;
     }
   }
 
   Connection& connection_;
   const QueryClauses clauses_;
   const QuerySchema* const earlier_;
+  std::string condition_, postfix_;
   std::vector<QueryItem> items_;  // one for each field
   bool isSubquery_ = false;
   std::map<std::string, TableSchema> tables_;

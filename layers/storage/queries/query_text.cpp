@@ -176,8 +176,8 @@ QueryClauses::QueryClauses(const QueryText& text)
   }
   for (const std::u16string& item : splitSqlList(isBlankClause(list) ? u"*" : list)) items.push_back(readItem(item));
 
-  if (!isBlankClause(text.whereClause)) condition = sqlOf(text.whereClause);
-  if (!isBlankClause(text.postfix)) postfix = toUtf8(withFileFunctions(postfixClause(text.postfix).print()));
+  if (!isBlankClause(text.whereClause)) condition = SqlClause(text.whereClause);
+  if (!isBlankClause(text.postfix)) postfix = postfixClause(text.postfix);
 }
 
 }  // namespace vorn::storage

@@ -7,6 +7,8 @@
 
 #include <vorn/query.h>
 
+#include "core/sql/sql.h"
+
 namespace vorn::storage {
 
 // The texts as the client gave them. They may come from a document, so they are not trusted.
@@ -46,7 +48,7 @@ struct QueryItem {
   std::string extremeOf;  // for MIN(column) and MAX(column), that column as SQL
 };
 
-// The clauses of a query as SQL. None of them can reach beyond its own place in a SELECT statement.
+// The clauses of a query. None of them can reach beyond its own place in a SELECT statement.
 struct QueryClauses {
   // Throws InvalidSql or SqlWithComments.
   explicit QueryClauses(const QueryText& text);
@@ -55,8 +57,8 @@ struct QueryClauses {
   std::vector<QueryItem> items;
   std::vector<QuerySource> sources;
   std::string from;
-  std::string condition;  // empty if there is none
-  std::string postfix;
+  SqlClause condition;  // prints nothing if there is none
+  SqlClause postfix;
 };
 
 }  // namespace vorn::storage

@@ -203,6 +203,13 @@ std::vector<int> RowWriter::fieldsToWrite(const RowValues& values, UpdateOptions
   return written;
 }
 
+void RowWriter::requireRowNumbers() const {
+  if (!table_->hasRowNumbers)
+    throw Failure(error::NotSupported, u"Single rows of " + table_->name +
+                                           u" cannot be changed or deleted, because it is a view or a table WITHOUT "
+                                           u"ROWID.");
+}
+
 // `rows` is a condition on the rowid, whose parameters the caller binds.
 std::string RowWriter::updateSql(const std::vector<int>& fields, std::string_view rows) const {
   std::string columns;
@@ -238,6 +245,7 @@ bool RowWriter::update(const RowValues& values, int64_t id, UpdateOptions option
 }
 
 void RowWriter::updateAll(const RowValues& values, const TableQuery& query) {
+  requireRowNumbers();
   const std::vector<int> fields = fieldsToWrite(values, {.keepGlobalId = true});
   if (fields.empty()) return;
   const std::string rows = fmt::format("IN ({})", query.selectIds());
@@ -264,6 +272,7 @@ bool RowWriter::remove(int64_t id) {
 
 void RowWriter::removeAll(const TableQuery& query) {
   std::string sql = "DELETE FROM " + table_->sqlName;
+  if (!query.isWholeTable()) requireRowNumbers();
   if (!query.isWholeTable()) sql += fmt::format(" WHERE {} IN ({})", kRowId, query.selectIds());
   // Without a condition, a cached statement would truncate the table and bypass WrittenRows.
   if (query.isWholeTable() && connection_.inTransaction()) sql += " WHERE true";

@@ -54,6 +54,8 @@ class RowWriter {
   void checkShapeType(IGeometry& shape) const;
   void bindMeasure(Statement& statement, int parameter, int field);
   std::vector<int> fieldsToWrite(const RowValues& values, UpdateOptions options) const;
+  // Throws NotSupported if SQL can only change all rows of the table at once.
+  void requireRowNumbers() const;
   std::string updateSql(const std::vector<int>& fields, std::string_view rows) const;
   void bindUpdate(Statement& update, const std::vector<int>& fields, const RowValues& values);
   // Runs a statement, and returns how many rows it has written.
