@@ -21,8 +21,8 @@ using host::as, host::check, host::fetched, host::make;
 
 // The first park has a pond, which is a hole. The second one has two parts.
 static const char kParks[] = R"({"type": "FeatureCollection", "features": [
-  {"type": "Feature", "properties": {"name": "Castle Park", "benches": 12}, "geometry": {"type": "Polygon",
-   "coordinates": [[[9, 50], [9.4, 50], [9.4, 50.4], [9, 50.4], [9, 50]],
+  {"type": "Feature", "properties": {"name": "Castle Park", "addr:street": "Mill Lane", "benches": 12},
+   "geometry": {"type": "Polygon", "coordinates": [[[9, 50], [9.4, 50], [9.4, 50.4], [9, 50.4], [9, 50]],
                    [[9.1, 50.1], [9.1, 50.2], [9.2, 50.2], [9.2, 50.1], [9.1, 50.1]]]}},
   {"type": "Feature", "properties": {"name": "Riverside"}, "geometry": {"type": "MultiPolygon",
    "coordinates": [[[[9.5, 50], [9.6, 50], [9.6, 50.1], [9.5, 50]]], [[[9.7, 50], [9.8, 50], [9.8, 50.1], [9.7, 50]]]]}}
@@ -188,9 +188,10 @@ static Ref<IFeatureClass> createClass(const Ref<IWorkspace>& workspace, const Co
   for (const auto& [name, type] : contents.properties) {
     const auto field = town::newField(name.c_str(), type);
     check(field->put_Length(0));  // a string of any length
+    check(field->put_AliasName(BString(name)));
     check(fields->AddField(field.get()));
   }
-  // SQL does not allow names such as "addr:street". The checker replaces them.
+  // SQL does not allow names such as "addr:street". The checker replaces them, and the aliases keep them.
   const auto checker = make<IFieldChecker>(CLSID_FieldChecker);
   Ref<IEnumFieldError> errors;
   Ref<IFields> accepted;
@@ -310,7 +311,7 @@ static void write(const Ref<IFeatureClass>& features, const std::string& path) {
       BString name;
       Variant value;
       check(fields->get_Field(i, field.out()));
-      check(field->get_Name(name.out()));
+      check(field->get_AliasName(name.out()));
       check(feature->get_Value(i, value.out()));
       check(properties->PutVariant(name, &value));
     }
