@@ -72,26 +72,53 @@ TEST_P(HeldEditsTest, AMoveStartsAtTheStoredPlaces) {
     EXPECT_EQ(pointsOf(shapeOf(getRow(poles, id)))[0].X, x) << id;
 }
 
+// The origin's shape is replaced, changed in place, or both.
+TEST_P(HeldEditsTest, PartsFollowFromTheStoredPlaceOfTheirOrigin) {
+  const auto poles = features(u"Poles", vornGeometryPoint), lamps = features(u"Lamps", vornGeometryPoint);
+  relate(u"Carries", poles, lamps, {.isComposite = true, .notification = vornRelNotificationForward});
+  for (const int way : {0, 1, 2}) {
+    SCOPED_TRACE(way);
+    const auto pole = place(poles, point(0, 0));
+    const int64_t id = oidOf(pole);
+    place(lamps, point(0, 5), static_cast<int32_t>(id));
+    reshape(featureAt(seenElsewhere(u"Poles"), id), point(10, 0));
+    EXPECT_EQ(pointsOf(shapeOf(getRow(lamps, id))), (Points{{10, 5}}));
+    for (const double x : {30, 70}) {
+      const auto shape = way ? shapeOf(pole) : point(x, 0);
+      if (way) check(query<IPoint>(shape)->PutCoords(x, 0));
+      if (way != 1) check(pole->putref_Shape(shape.get()));
+      const HRESULT stored = x == 30 ? pole->Store() : query<ITableWrite>(poles)->WriteSet(setOf(Rows{pole}).get());
+      ASSERT_EQ(stored, S_OK) << lastError();
+      EXPECT_EQ(pointsOf(shapeOf(getRow(lamps, id))), (Points{{x, 5}}));
+    }
+  }
+}
+
 // The shape is replaced, changed in place, or both.
 TEST_P(HeldEditsTest, AnUnsavedShapeIsSplitOnlyIfTheStoredOneIsStillTheSame) {
-  for (const bool isStale : {false, true})
-    for (const int way : {0, 1, 2}) {
-      SCOPED_TRACE(way);
-      const auto name = u"Pipes" + toUtf16(std::to_string(way + 3 * isStale));
-      const auto pipes = features(name.c_str(), vornGeometryPolyline);
-      const auto pipe = place(pipes, line({{0, 0}, {100, 0}}));
-      const auto shape = way ? shapeOf(pipe) : line({{0, 0}, {200, 0}});
-      if (way) check(query<ITransform2D>(shape)->Move(vectorOf(100, 0).get()));
-      if (way != 1) check(pipe->putref_Shape(shape.get()));
-      if (isStale) reshape(featureAt(seenElsewhere(name.c_str()), 1), line({{0, 0}, {500, 0}}));
-      EXPECT_EQ(split(pipe, point(150, 0)), isStale ? E_FAIL : S_OK) << lastError();
-      EXPECT_EQ(count(pipes), isStale ? 1 : 2);
-      if (!isStale) continue;
-      EXPECT_EQ(move({pipe}, 1), E_FAIL);
-      EXPECT_EQ(pipe->Store(), S_OK) << "the client may still decide to replace the other shape";
-      check(pipe->putref_Shape(line({{0, 0}, {300, 0}}).get()));
-      EXPECT_EQ(split(pipe, point(150, 0)), S_OK) << lastError();
+  for (int number = 0; number < 12; ++number) {
+    const bool isStale = number % 2, wasStored = number / 2 % 2;
+    const int way = number / 4;
+    SCOPED_TRACE(number);
+    const auto name = u"Pipes" + toUtf16(std::to_string(number));
+    const auto pipes = features(name.c_str(), vornGeometryPolyline, kWebMercator);
+    const auto pipe = place(pipes, line({{0, 0}, {100, 0}}));
+    if (wasStored) {
+      check(query<ITransform2D>(shapeOf(pipe))->Move(vectorOf(1. / 3, 0).get()));  // not on the table's grid
+      ASSERT_EQ(pipe->Store(), S_OK) << lastError();
     }
+    const auto shape = way ? shapeOf(pipe) : line({{0, 0}, {200, 0}});
+    if (way) check(query<ITransform2D>(shape)->Move(vectorOf(100, 0).get()));
+    if (way != 1) check(pipe->putref_Shape(shape.get()));
+    if (isStale) reshape(featureAt(seenElsewhere(name.c_str()), 1), line({{0, 0}, {500, 0}}));
+    EXPECT_EQ(split(pipe, point(150, 0)), isStale ? E_FAIL : S_OK) << lastError();
+    EXPECT_EQ(count(pipes), isStale ? 1 : 2);
+    if (!isStale) continue;
+    EXPECT_EQ(move({pipe}, 1), E_FAIL);
+    EXPECT_EQ(pipe->Store(), S_OK) << "the client may still decide to replace the other shape";
+    check(pipe->putref_Shape(line({{0, 0}, {300, 0}}).get()));
+    EXPECT_EQ(split(pipe, point(150, 0)), S_OK) << lastError();
+  }
 }
 
 // The ids of such rows and tables are given to others if a full disk has prevented the workspace from reserving them.
@@ -100,7 +127,7 @@ TEST_P(HeldEditsTest, WhatWasTakenBackNeverStandsForAnother) {
   for (const bool isFull : {false, true}) {
     SCOPED_TRACE(isFull);
     const char16_t *name = isFull ? u"Crowded" : u"Renamed", *otherName = isFull ? u"Yours" : u"More";
-    const auto things = table(name);
+    const auto things = features(name, vornGeometryPoint);
     insert(things, {});
     check(transactions->StartTransaction());
     if (!isFull) {
@@ -116,6 +143,7 @@ TEST_P(HeldEditsTest, WhatWasTakenBackNeverStandsForAnother) {
       held.push_back(row);
     }
     const Ref<IRow> unstored = std::exchange(held.back(), getRow(things, oidOf(held[0])));
+    const auto unplaced = createRow(things, {{}, {}, {}, {}, {}, point(0, 0)});
     const auto added = table(u"Added");
     if (isFull) {
       const FullDisk full(1);
@@ -138,6 +166,8 @@ TEST_P(HeldEditsTest, WhatWasTakenBackNeverStandsForAnother) {
     EXPECT_EQ(count(things), 10);
     EXPECT_EQ(unstored->Delete(), S_OK) << lastError();
     EXPECT_EQ(count(things), 9);
+    EXPECT_EQ(move({unplaced}, 1), S_OK) << lastError();
+    EXPECT_EQ(count(things), 10);
     if (isFull) {  // the id of the unstored row
       const auto row = getRow(things, issuedTwice);
       setValue(row, kCode, u"mine");

@@ -79,6 +79,19 @@ TEST_P(HeldFieldsTest, ASplitKeepsTheValuesThatAQueryDefinitionLeavesOut) {
   }
 }
 
+TEST_P(HeldFieldsTest, SeveralRowsAreMovedWithoutTheObjectIdsOfAQueryDefinition) {
+  const auto poles = features(u"Poles", vornGeometryPoint);
+  const Rows rows{place(poles, point(0, 0)), place(poles, point(1, 0))};
+  const auto definition = ask(*query<IWorkspaceOpen>(workspace), &IWorkspaceOpen::CreateQueryDefinition);
+  check(definition->put_Tables(BString(u"Poles")));
+  check(definition->put_SubFields(BString(u"Shape")));
+  check(query<IStoredClassImpl>(poles)->putref_QueryDefinition(definition.get()));
+  ASSERT_EQ(query<IFeatureEdit>(rows[0])->MoveRowSet(setOf(rows).get(), vectorOf(10, 0).get()), S_OK) << lastError();
+  check(query<IStoredClassImpl>(poles)->putref_QueryDefinition(nullptr));
+  EXPECT_EQ(pointsOf(shapeOf(getRow(poles, 1))), (Points{{10, 0}}));
+  EXPECT_EQ(pointsOf(shapeOf(getRow(poles, 2))), (Points{{11, 0}}));
+}
+
 TEST_P(HeldFieldsTest, ARowFindsItsSubtypeAndItsEqual) {
   const auto pipes = table(u"Pipes");
   const auto subtypes = query<IClassSubtypes>(pipes);

@@ -15,4 +15,12 @@ inline bool hasChangedShape(IRowBuffer& row) {
   return ask(*changes, &IFeatureChanges::get_HasShapeChanged) != VARIANT_FALSE;
 }
 
+// Implemented by features. Their table calls it before it writes one whose changes it reports to related objects.
+struct IReplacedShape : IUnknown {
+  static constexpr Guid iid{"3F6C1A92-7B0E-4D58-A1C4-90E2D75B8F16"};
+  // Sets the stored shape, which IFeatureChanges::get_ShapeBeforeChange then returns. The feature may hold an older
+  // one, or none if its shape was changed in place. May change `stored`, which may be null.
+  virtual HRESULT PutShapeBeforeChange(IGeometry* stored) noexcept = 0;
+};
+
 }  // namespace vorn

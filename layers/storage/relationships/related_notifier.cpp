@@ -6,6 +6,7 @@
 #include <vorn/collections.h>
 #include <vorn/relationship_internals.h>
 
+#include "core/tables/changed_shape.h"
 #include "storage/relationships/relation.h"
 
 namespace vorn::storage {
@@ -72,6 +73,17 @@ Ref<ICursor> searchNotified(IRelationshipClass& relationshipClass, const NotifyR
 
 // Inside a round, even rows without targets must be recorded as written.
 bool RelatedNotifier::isIdle() const noexcept { return !hasTargets() && !NotificationRound::isRunning(); }
+
+void RelatedNotifier::beforeWrite(IRow& row) {
+  const auto feature = hasTargets() ? query<IReplacedShape>(&row) : nullptr;
+  if (!feature || !hasChangedShape(row)) return;
+  Ref<IRow> stored;
+  const int64_t id = requireObjectId(row);
+  const HRESULT found = keepingErrorInfo([&] { return table_.getWholeRow(id, stored.out()); });
+  if (found == error::RowNotFound) return;  // a new row
+  check(found);
+  check(feature->PutShapeBeforeChange(ask(*query<IFeature>(stored), &IFeature::get_Shape).get()));
+}
 
 void RelatedNotifier::changed(Rows rows) {
   if (isIdle()) return;

@@ -25,6 +25,9 @@ class RelatedNotifier {
   // Whether any object can be notified. If not, the write needs no Change.
   bool hasTargets() const noexcept { return rules_ && !rules_->onChange.empty(); }
 
+  // Lets a feature whose shape has changed know the stored shape, from which its parts follow it. Call it before the
+  // row is written.
+  void beforeWrite(IRow& row);
   void changed(Rows rows);
   void changed(IRow& row) { changed(std::array{&row}); }
   void moved(Rows rows, IUnknown* vector);

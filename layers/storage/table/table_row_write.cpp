@@ -116,6 +116,7 @@ HRESULT TableRowWrite::WriteRow(IRow* row) noexcept {
       RelatedNotifier related(table());
       std::optional<Connection::Change> change;
       if (related.hasTargets()) change.emplace(connection(), table().purposeOfWrites());
+      related.beforeWrite(*row);
       const Stored written = writeRow(*row, tools);
       if (written == Stored::Updated) related.changed(*row);
       if (change) change->commit();

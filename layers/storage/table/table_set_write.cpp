@@ -33,11 +33,13 @@ HRESULT TableSetWrite::write(ISet* set, Notify&& notify) noexcept {
     std::vector<IRow*> updated;
     Connection::Change change(connection(), table().purposeOfWrites());
     auto& tools = table().writeTools();
+    RelatedNotifier related(table());
     for (const auto& row : rows) {
+      related.beforeWrite(*row);
       stored.push_back(table().writeRow(*row, tools));
       if (stored.back() == Stored::Updated) updated.push_back(row.get());
     }
-    notify(RelatedNotifier(table()), updated);
+    notify(related, updated);
     change.commit();
     for (const auto& row : rows) table().markStored(*row);
     for (size_t i = 0; i < rows.size(); ++i) table().notifyStored(*rows[i], stored[i]);
@@ -48,7 +50,7 @@ HRESULT TableSetWrite::write(ISet* set, Notify&& notify) noexcept {
 }
 
 HRESULT TableSetWrite::WriteSet(ISet* set) noexcept {
-  return write(set, [](RelatedNotifier related, RelatedNotifier::Rows rows) { related.changed(rows); });
+  return write(set, [](RelatedNotifier& related, RelatedNotifier::Rows rows) { related.changed(rows); });
 }
 
 HRESULT TableSetWrite::DeleteSet(ISet* set) noexcept {
@@ -83,10 +85,11 @@ HRESULT TableSetWrite::DeleteSet(ISet* set) noexcept {
 
 // The caller has already changed the shapes, so the rows only need to be written.
 HRESULT TableSetWrite::MoveSet(ISet* set, IUnknown* vector) noexcept {
-  return write(set, [&](RelatedNotifier related, RelatedNotifier::Rows rows) { related.moved(rows, vector); });
+  return write(set, [&](RelatedNotifier& related, RelatedNotifier::Rows rows) { related.moved(rows, vector); });
 }
 HRESULT TableSetWrite::RotateSet(ISet* set, IUnknown* origin, double angle) noexcept {
-  return write(set, [&](RelatedNotifier related, RelatedNotifier::Rows rows) { related.rotated(rows, origin, angle); });
+  return write(set,
+               [&](RelatedNotifier& related, RelatedNotifier::Rows rows) { related.rotated(rows, origin, angle); });
 }
 HRESULT TableTransformWrite::TransformSet(ISet* set, IUnknown*) noexcept { return table().WriteSet(set); }
 HRESULT TableSetWrite::HandOverSet(ISet* set) noexcept { return WriteSet(set); }

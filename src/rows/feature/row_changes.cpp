@@ -12,6 +12,17 @@ void resetChangeMark(IGeometry* shape) noexcept {
   if (const auto mark = query<IChangeMark>(shape)) static_cast<void>(mark->put_IsModified(VARIANT_FALSE));
 }
 
+Variant shapeLike(Variant stored, const VARIANT& replaced) {
+  const auto shape = objectIn<IGeometry>(stored), old = objectIn<IGeometry>(replaced);
+  const auto system = shape && old ? ask(*old, &IGeometry::get_SpatialReference) : nullptr;
+  const auto own = system ? ask(*shape, &IGeometry::get_SpatialReference) : nullptr;
+  if (own && own != system && !equalObjects(own.get(), system.get())) {
+    check(shape->Project(system.get()));
+    resetChangeMark(shape.get());
+  }
+  return stored;
+}
+
 HRESULT RowChanges::get_ValueChanged(int32_t index, VARIANT_BOOL* changed) noexcept {
   if (!changed) return E_POINTER;
   if (!record().hasField(index)) return E_INVALIDARG;
@@ -128,13 +139,23 @@ HRESULT ShapeChanges::put_CachedExtent(WKSEnvelope* extent) noexcept {
   return S_OK;
 }
 
+HRESULT ShapeChanges::PutShapeBeforeChange(IGeometry* stored) noexcept {
+  return guard([&] {
+    const int32_t field = entry<FeatureShape>().fieldIndex();
+    const RowValueSlot* const slot = record().slotOf(field);
+    if (!slot) return;
+    Variant before = shapeLike(stored ? Variant(Ref<IGeometry>(stored)) : Variant::null(), slot->value);
+    entry<RowChanges>().markChanged(field);
+    entry<RowChanges>().replaceOriginal(field, std::move(before));
+  });
+}
+
 void ShapeChanges::startWatching(IGeometry* shape) noexcept {
   resetChangeMark(shape);
   watchedShape_ = shape;
 }
 
-HRESULT ShapeChanges::cacheExtent(IGeometry* shape) noexcept {
-  if (!extent_.IsEmpty()) return S_OK;
+HRESULT ShapeChanges::readExtent(IGeometry* shape, WKSEnvelope& extent) noexcept {
   Ref<ISpatialReference> own, ofTable;
   static_cast<void>(shape->get_SpatialReference(own.out()));
   if (const auto dataset = query<IGeoDataset>(record().owner()))
@@ -145,7 +166,7 @@ HRESULT ShapeChanges::cacheExtent(IGeometry* shape) noexcept {
     const HRESULT result = projected->Project(ofTable.get());
     if (failed(result)) return result == E_OUTOFMEMORY ? result : S_OK;  // the table's system cannot represent it
   }
-  if (const auto bounds = query<IEnvelopeQuery>(projected)) static_cast<void>(bounds->QueryWKSEnvelope(&extent_));
+  if (const auto bounds = query<IEnvelopeQuery>(projected)) static_cast<void>(bounds->QueryWKSEnvelope(&extent));
   return S_OK;
 }
 

@@ -3,10 +3,12 @@
 
 #include <algorithm>
 #include <map>
+#include <optional>
 #include <vector>
 
 #include <vorn/geometry.h>
 
+#include "core/tables/changed_shape.h"
 #include "rows/feature/feature_entry.h"
 
 namespace vorn {
@@ -85,20 +87,28 @@ class RowChanges : public FeatureEntry<RowChanges, IRowChanges, IRowChangesImpl>
 };
 
 // Also tracks changes that a caller makes to the shape in place, which bypass RowChanges.
-class ShapeChanges : public FeatureEntry<ShapeChanges, IFeatureChanges, IFeatureChangesImpl> {
+class ShapeChanges : public FeatureEntry<ShapeChanges, IFeatureChanges, IFeatureChangesImpl, IReplacedShape> {
  public:
   HRESULT get_HasShapeChanged(VARIANT_BOOL* changed) noexcept override;
   HRESULT get_ShapeBeforeChange(IGeometry** shape) noexcept override;
   HRESULT TrackShapeChange(VARIANT_BOOL on) noexcept override;
   HRESULT get_CachedExtent(WKSEnvelope* extent) noexcept override;
   HRESULT put_CachedExtent(WKSEnvelope* extent) noexcept override;
+  HRESULT PutShapeBeforeChange(IGeometry* stored) noexcept override;
 
   // Reports whether the shape object was modified in place.
   HRESULT ShapeGeometryChanged(VARIANT_BOOL* changed) noexcept;
 
   // Caches the shape's extent unless one is cached already. Call it before the shape can change.
-  HRESULT cacheExtent(IGeometry* shape) noexcept;
-  void clearExtent() noexcept { extent_ = {}; }
+  HRESULT cacheExtent(IGeometry* shape) noexcept { return extent_.IsEmpty() ? readExtent(shape, extent_) : S_OK; }
+  void clearExtent() noexcept {
+    extent_ = {};
+    storedExtent_.reset();
+  }
+  // Notes the extent of a changed shape that the row object has just stored.
+  void noteStored(IGeometry* shape) noexcept { static_cast<void>(readExtent(shape, storedExtent_.emplace())); }
+  const std::optional<WKSEnvelope>& storedExtent() const noexcept { return storedExtent_; }
+  void restoreStoredExtent(const std::optional<WKSEnvelope>& extent) noexcept { storedExtent_ = extent; }
 
   // Clears the shape's change mark, so that only later modifications count as changes.
   void startWatching(IGeometry* shape) noexcept;
@@ -107,13 +117,21 @@ class ShapeChanges : public FeatureEntry<ShapeChanges, IFeatureChanges, IFeature
   bool isWatched(const IGeometry* shape) const noexcept { return shape == watchedShape_; }
 
  private:
+  // Returns the shape's extent in the table's spatial reference. Leaves `extent` empty if that cannot represent it.
+  HRESULT readExtent(IGeometry* shape, WKSEnvelope& extent) noexcept;
+
   // The extent of the shape before any change, or empty. Tables use it to find what to redraw or reindex,
   // so it is in the table's spatial reference.
   WKSEnvelope extent_;
+  // The extent of the shape as this row object has stored it last, if it has. It is empty if it is not known.
+  std::optional<WKSEnvelope> storedExtent_;
   // The shape that callers may hold, whose change mark get_Shape must not clear again. The pointer is
   // non-owning and is only compared.
   const IGeometry* watchedShape_ = nullptr;
 };
+
+// Projects a stored shape into the coordinate system of the one that it replaces, which a search may have chosen.
+Variant shapeLike(Variant stored, const VARIANT& replaced);
 
 // Clears the flag that a geometry sets when it is modified.
 void resetChangeMark(IGeometry* shape) noexcept;

@@ -7,6 +7,7 @@
 
 #include <vorn/collections.h>
 #include <vorn/row_owner.h>
+#include <vorn/spatial_reference.h>
 #include <vorn/workspace.h>
 #include <vorn/write_counts.h>
 
@@ -32,18 +33,6 @@ bool skipsChangeNotices(ITable* table) noexcept {
   if (failed(filter->get_Topology(topology.out()))) return false;
   const auto state = query<IStoreNoticeFilterState>(topology);
   return state && succeeded(state->get_SkipsChangeNotices(&value)) && value;
-}
-
-// Projects a stored shape into the coordinate system of the one that it replaces, which a search may have chosen.
-Variant shapeLike(Variant stored, const VARIANT& replaced) {
-  const auto shape = objectIn<IGeometry>(stored), old = objectIn<IGeometry>(replaced);
-  const auto system = shape && old ? ask(*old, &IGeometry::get_SpatialReference) : nullptr;
-  const auto own = system ? ask(*shape, &IGeometry::get_SpatialReference) : nullptr;
-  if (own && own != system && !equalObjects(own.get(), system.get())) {
-    check(shape->Project(system.get()));
-    resetChangeMark(shape.get());
-  }
-  return stored;
 }
 
 bool isUnsupported(HRESULT result) noexcept { return result == E_NOTIMPL || result == error::NotSupported; }
@@ -130,6 +119,8 @@ HRESULT RowStore::WriteToTable() noexcept {
 
 HRESULT RowStore::OnStored() noexcept {
   record().setNew(false);
+  VARIANT_BOOL hasNewShape = VARIANT_FALSE;
+  static_cast<void>(entry<ShapeChanges>().get_HasShapeChanged(&hasNewShape));
   // Without memory, a later Store does not repeat this one.
   static_cast<void>(guard([&] {
     const auto history = query<ITableWriteHistory>(record().owner());
@@ -138,6 +129,7 @@ HRESULT RowStore::OnStored() noexcept {
   entry<RowChanges>().mergeOriginalValues();
   if (const auto held = entry<FeatureShape>().heldShape()) {
     static_cast<void>(entry<ShapeChanges>().cacheExtent(held.get()));
+    if (hasNewShape) entry<ShapeChanges>().noteStored(held.get());
     entry<ShapeChanges>().startWatching(held.get());
   }
   return S_OK;
@@ -160,7 +152,8 @@ bool RowStore::wasTakenBack() noexcept {
 }
 
 HRESULT RowStore::requireNotTakenBack() noexcept {
-  return wasTakenBack() ? refuse<IRow>(error::RowNotFound, record().rowText()) : S_OK;
+  if (!wasTakenBack()) return S_OK;
+  return record().isNew() ? renewObjectId() : refuse<IRow>(error::RowNotFound, record().rowText());
 }
 
 HRESULT RowStore::renewObjectId() noexcept {
@@ -211,11 +204,14 @@ void RowStore::readAgainForEdit(std::span<Feature* const> rows) {
     const HRESULT opened = keepingErrorInfo([&] { return table->GetRows(array, VARIANT_FALSE, cursor.out()); });
     if (!isUnsupported(opened)) {
       check(opened);
-      for (Ref<IRow> stored; fetchRow(*cursor, stored);) {
+      Ref<IRow> stored;
+      bool isRow = fetchRow(*cursor, stored);
+      const bool hasIds = !isRow || ask(*stored, &IRow::get_HasOID);  // the table's query definition may leave them out
+      for (; hasIds && isRow; isRow = fetchRow(*cursor, stored)) {
         const auto [first, last] = byId.equal_range(selections::objectIdOf(*stored));
         for (auto row = first; row != last; ++row) row->second->takeOver(*stored, Purpose::Edit);
       }
-      return;
+      if (hasIds) return;
     }
   }
   for (const auto& [id, row] : byId) row->readAgain(Purpose::Edit);
@@ -271,7 +267,7 @@ void RowStore::takeOver(IRow& stored, Purpose purpose) {
 }
 
 // Whether the stored shape is another than the one that this row object has changed. Of a shape that was changed in
-// place, only the extent is known, and only until the row is stored.
+// place, only the extent is known.
 bool RowStore::hasOtherShape(IRow& stored) {
   const int32_t own = entry<FeatureShape>().fieldIndex(), field = indexInRow(stored, *record().fields(), own);
   if (field < 0) return false;
@@ -289,10 +285,19 @@ bool RowStore::hasOtherShape(IRow& stored) {
   }
   WKSEnvelope before, now;
   check(entry<ShapeChanges>().get_CachedExtent(&before));
-  if (before.IsEmpty() || changes.hasStored()) return false;
-  if (const auto bounds = query<IEnvelopeQuery>(objectIn<IGeometry>(shape))) check(bounds->QueryWKSEnvelope(&now));
-  // The extent of a shape that was read in another coordinate system has been projected back, which is not exact.
-  const auto differ = [](double a, double b) { return !(std::abs(a - b) <= 1e-8 * std::max(1.0, std::abs(a))); };
+  before = entry<ShapeChanges>().storedExtent().value_or(before);
+  if (before.IsEmpty()) return false;
+  const auto geometry = objectIn<IGeometry>(shape);
+  if (const auto bounds = query<IEnvelopeQuery>(geometry)) check(bounds->QueryWKSEnvelope(&now));
+  // The table may have snapped the shape to its grid in a copy. The extent of a shape that was read in another
+  // coordinate system has been projected back, which is not exact.
+  const auto system = geometry ? ask(*geometry, &IGeometry::get_SpatialReference) : nullptr;
+  const auto grid = query<ISpatialReferenceResolution>(system);
+  double step = 0;
+  if (grid && failed(grid->get_XYResolution(&step))) step = 0;
+  const auto differ = [&](double a, double b) {
+    return !(std::abs(a - b) <= step + 1e-8 * std::max(1.0, std::abs(a)));
+  };
   return differ(before.XMin, now.XMin) || differ(before.YMin, now.YMin) || differ(before.XMax, now.XMax) ||
          differ(before.YMax, now.YMax);
 }

@@ -31,7 +31,8 @@ class RowStore : public FeatureEntry<RowStore, IRowImpl> {
   static void readAgainForEdit(std::span<Feature* const> rows);
   // Fails with error::FeatureDeleted. A row whose deletion was taken back is read again.
   HRESULT requireNotDeleted() noexcept;
-  // Fails with error::RowNotFound if the creation of the row was taken back. Another row may have its ObjectID now.
+  // Fails with error::RowNotFound if the creation of the row was taken back. Another row may have its ObjectID now, so
+  // a row that was never stored gets a new one.
   HRESULT requireNotTakenBack() noexcept;
   // Gives a new row another ObjectID.
   HRESULT renewObjectId() noexcept;

@@ -7,7 +7,11 @@
 namespace vorn {
 
 SavedRow::SavedRow(Feature& row)
-    : row_(&row), originals_(row.originals()), wasNew_(row.isNew()), wasDeleted_(row.isDeleted()) {
+    : row_(&row),
+      originals_(row.originals()),
+      storedExtent_(row.storedExtent()),
+      wasNew_(row.isNew()),
+      wasDeleted_(row.isDeleted()) {
   slots_.reserve(row.fieldCount());
   row.forEachSlot([&](const RowValueSlot& slot) { slots_.push_back({Variant(slot.value), slot.changed}); });
 }
@@ -21,6 +25,7 @@ void SavedRow::restore() noexcept {
     ++saved;
   });
   row_->restoreOriginals(std::move(originals_));
+  row_->restoreStoredExtent(storedExtent_);
   row_->setWatched(row_->heldShape().get());
   row_->setNew(wasNew_);
   if (!wasDeleted_) static_cast<void>(row_->ClearDeleted());
