@@ -6,6 +6,7 @@
 
 #include <vorn/class_extensions.h>
 
+#include "core/schema/field_lookup.h"
 #include "selections/wrapped_table.h"
 #include "validation/pipes.h"
 
@@ -114,12 +115,16 @@ TEST_F(RowValidationTest, EveryWayToValidateAgreesWithAPlainModel) {
 }
 
 TEST_F(RowValidationTest, AClassWithoutSubtypesUsesItsFieldsOwnDomains) {
-  const auto valves = newTable(workspace, u"Valves", newFields({newField(u"OBJECTID", vornFieldTypeOID), sizeField()}));
-  insert(valves, {{}, 10});
-  const int64_t wide = insert(valves, {{}, 11});
+  const auto valves = newTable(
+      workspace, u"Valves",
+      newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"Deleted", vornFieldTypeInteger), sizeField()}));
+  insert(valves, {{}, 99, 10});
+  const int64_t wide = insert(valves, {{}, 99, 11});
+  const auto held = getRow(valves, wide);
+  check(valves->DeleteField(fieldNamed(*ask(*valves, &ITable::get_Fields), u"Deleted").get()));
   EXPECT_EQ(invalidIds(valves), Ids{wide});
-  EXPECT_EQ(messageOf(getRow(valves, wide)),
-            "Field Size attribute value 11 is not within range of 1 and 10 of range domain Small.");
+  for (const auto& row : {held, getRow(valves, wide)})
+    EXPECT_EQ(messageOf(row), "Field Size attribute value 11 is not within range of 1 and 10 of range domain Small.");
 }
 
 TEST_F(RowValidationTest, TheClassExtensionIsAskedAfterTheAttributeRules) {

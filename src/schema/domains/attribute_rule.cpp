@@ -7,6 +7,7 @@
 #include <vorn/tables.h>
 
 #include "core/errors.h"
+#include "core/schema/field_in_row.h"
 #include "framework/text/utf8.h"
 #include "framework/text/value_text.h"
 #include "platform/or_throw.h"
@@ -56,7 +57,7 @@ ValueAndDomain lookUp(IRow* row, const std::u16string& fieldName) {
   const HRESULT found = subtypes->get_Domain(code, name, result.domain.out());
   check(found);
   if (found == S_FALSE || !result.domain) return {};
-  check(row->get_Value(index, result.value.out()));
+  check(row->get_Value(indexInRow(*row, *ask(*table, &IClass::get_Fields), index), result.value.out()));
   return result;
 }
 
