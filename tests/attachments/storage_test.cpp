@@ -389,6 +389,8 @@ TEST(AttachmentStorageTest, AttachmentsFollowARenamedClassAndGoWithADeletedOne) 
               S_OK);
     EXPECT_THAT(datasetsOf(t.workspace), ElementsAre("Trees"));
     EXPECT_EQ(t.manager->AddAttachment(1, newFile(u"c").get(), nullptr), error::TableNotFound);
+    newTable(t.workspace, u"Plants", newFields({newField(u"ID", vornFieldTypeOID)}));
+    EXPECT_EQ(t.createStorage(), error::TableNotFound) << "the new table is another one";
   }
 }
 

@@ -55,6 +55,7 @@ bool mayEdit(IWorkspace& workspace, ITable& owner) {
 }
 
 void requireSuitableOwner(IWorkspace& workspace, ITable& owner, const BString& name) {
+  ask(owner, &ITable::CreateRowBuffer);  // fails if the table was dropped, whose name another one may have now
   if (!ask(owner, &ITable::get_HasOID)) throw Failure(error::NoOidField);
   requireOwnership(FdaCoreUtil::UserIsOwner(&workspace, name.view()));
   VARIANT_BOOL isView = VARIANT_FALSE;
