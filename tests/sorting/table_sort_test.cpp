@@ -521,6 +521,17 @@ TEST_F(TableSortTest, SortedRowsAreCurrentWhenTheyAreReturned) {
   EXPECT_EQ(oidsOf(rows), countdown(296));
 }
 
+TEST_F(TableSortTest, TheIdsIncludeARowWhoseDeletionWasTakenBack) {
+  plant(3);
+  const auto sort = highestFirst(trees, Database);
+  const auto transactions = query<ITransactions>(workspace);
+  check(transactions->StartTransaction());
+  check(getRow(trees, 2)->Delete());
+  EXPECT_EQ(run(sort, Database), (Oids{3, 1}));
+  check(transactions->AbortTransaction());
+  EXPECT_EQ(idsOf(sort), countdown(3));
+}
+
 TEST_F(TableSortTest, SortedRowsCanBeReadAfterAFieldWasDeleted) {
   plant(200);
   for (const Place place : {Database, Memory}) {

@@ -3,6 +3,7 @@
 #include <vorn/table_sort.h>
 
 #include "core/tables/searches.h"
+#include "core/workspace/reversals.h"
 #include "framework/events/event_log.h"
 #include "framework/text/delimited_list.h"
 #include "platform/answer.h"
@@ -114,7 +115,7 @@ class TableSort final : public Implements<TableSort, Also<ITableSort, ITableSort
   }
   HRESULT get_IDs(IEnumIDs** oids) noexcept override {
     return produce(oids, [&] {
-      if (last_.orderedFilter && !last_.hasIds) readOrderedIds();
+      if (last_.orderedFilter && last_.idsReadAt != reversalsOfProcess()) readOrderedIds();
       const auto step = [sort = Ref<ITableSort>(this), end = count()](int32_t& position, int64_t* oid) {
         return position < end ? sort->get_IDByIndex(position++, oid) : S_FALSE;
       };
@@ -131,7 +132,8 @@ class TableSort final : public Implements<TableSort, Also<ITableSort, ITableSort
   struct Result {
     HRESULT outcome = S_OK;
     std::vector<int64_t> ids;
-    bool hasIds = false;              // a sort in the database reads them only for get_IDs
+    // A sort in the database reads the ids only for get_IDs, and again once data was taken back.
+    std::optional<uint64_t> idsReadAt;
     Ref<IQueryFilter> orderedFilter;  // set if the database sorted
   };
 
@@ -178,15 +180,16 @@ class TableSort final : public Implements<TableSort, Also<ITableSort, ITableSort
   }
 
   void readOrderedIds() {
+    const uint64_t readAt = reversalsOfProcess();
     const auto rows = request_.search(*last_.orderedFilter, recycling_);
     std::vector<int64_t> ids;
     for (Ref<IRow> row; fetchRow(*rows, row);) ids.push_back(ask(*row, &IRow::get_OID));
     keepIds(std::move(ids));
+    last_.idsReadAt = readAt;
   }
   void keepIds(std::vector<int64_t> ids) {
     if (ids.size() > INT32_MAX) throw Failure(error::ValueTooWide);
     last_.ids = std::move(ids);
-    last_.hasIds = true;
   }
 
   sorting::SortRequest request_;
