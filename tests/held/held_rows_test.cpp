@@ -121,6 +121,20 @@ TEST_P(HeldRowsTest, AMoveKeepsANewShapeInPlaceOfOneThatWasTakenBack) {
   EXPECT_EQ(pointsOf(shapeOf(getRow(poles, 1))), (Points{{55, 0}}));
 }
 
+TEST_P(HeldRowsTest, AShapeThatTheTableHasSnappedCanBeReplacedAndMoved) {
+  const auto poles = features(u"Poles", vornGeometryPoint, kWebMercator);
+  const auto pole = place(poles, point(0, 0));
+  startEditing();
+  operate([&] {
+    check(query<IPoint>(shapeOf(pole))->PutCoords(1. / 3, 0));
+    EXPECT_EQ(pole->Store(), S_OK) << lastError();
+    check(pole->putref_Shape(point(5, 0).get()));
+    move(pole, 10);
+  });
+  save();
+  EXPECT_EQ(pointsOf(shapeOf(getRow(poles, 1))), (Points{{15, 0}}));
+}
+
 TEST_P(HeldRowsTest, AStoreRepeatsTheValuesThatWereTakenBackButNoEdits) {
   const auto poles = features(u"Poles", vornGeometryPoint);
   const auto pole = place(poles, point(0, 0)), moved = place(poles, point(0, 1)), other = place(poles, point(0, 2));

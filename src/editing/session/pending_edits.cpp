@@ -58,7 +58,12 @@ class ClientRow {
         table_(table),
         isCurrent_(ask(row, &IRowBuffer::get_Fields) == table.fields),
         status_(query<IRowStatusImpl>(&row)) {
-    if (table.shapeField >= 0 && hasChangedShape(row)) changedShape_ = table.shapeField;
+    if (table.shapeField < 0 || !hasChangedShape(row)) return;
+    changedShape_ = table.shapeField;
+    // The table will snap a copy to its grid. The row object must hold the same shape, because it compares them later.
+    const auto feature = query<IFeature>(&row);
+    const auto shape = feature ? ask(*feature, &IFeature::get_Shape) : nullptr;
+    if (shape) static_cast<void>(keepingErrorInfo([&] { return shape->SnapToSpatialReference(); }));
   }
   // Returns VT_EMPTY if the row does not carry the field.
   Variant value(int32_t field) const {
