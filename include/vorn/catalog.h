@@ -197,8 +197,8 @@ struct ICatalogSearch : IUnknown {
   // Ignores the case of ASCII letters only. The next method is faster, because it uses an index.
   virtual HRESULT GetItemByName(const Guid& type, BSTR name, ICatalogItem** item) noexcept = 0;
   virtual HRESULT GetItemByPhysicalName(const Guid& type, BSTR name, ICatalogItem** item) noexcept = 0;
-  // Compares the parts of the path with the physical names, which are the names unless a host has set others. Fails
-  // with error::InvalidCatalogPath if a container in the path does not exist.
+  // Finds the item with exactly this path. If there is none, compares the parts of the path with the physical names,
+  // which ignores letter case. Fails with error::InvalidCatalogPath if a container in the path does not exist.
   virtual HRESULT GetItemByPath(const Guid& type, BSTR path, ICatalogItem** item) noexcept = 0;
   virtual HRESULT GetItemsOfType(const Guid& type, IResultPortionInfo* portion,
                                  ICatalogItemsResultPortion** items) noexcept = 0;

@@ -188,5 +188,28 @@ TEST_F(CatalogSearch, ExtensionDatasetsAreListedByType) {
   });
 }
 
+TEST_F(CatalogSearch, ItemsWithPhysicalNamesOfTheirOwnAreFoundByTheirPaths) {
+  const auto addFolder = [&](const char16_t* name, const char16_t* physicalName) {
+    const auto item = newItem(kFolderItemType, name);
+    EXPECT_EQ(item->put_PhysicalName(BString(physicalName)), S_OK);
+    Ref<ICatalogItem> added;
+    EXPECT_EQ(edit_->AddItem(item.get(), {}, added.out()), S_OK) << lastError();
+    return ask(*item, &ICatalogItem::get_UUID);
+  };
+  const Guid plans = addFolder(u"Plans", u"ARCHIVE-17"), maps = addFolder(u"Maps", u"PLANS");
+  const Guid inMaps = addItem(kTableItemType, u"Old", maps), inPlans = addItem(kTableItemType, u"Old", plans);
+  withAndWithoutCache([&] {
+    for (const auto& [path, expected] : {std::pair{u"\\Maps", maps},
+                                         {u"\\Plans", plans},
+                                         {u"\\Maps\\Old", inMaps},
+                                         {u"\\Plans\\Old", inPlans},
+                                         {u"\\Archive-17", plans}}) {
+      Ref<ICatalogItem> item;
+      ASSERT_EQ(search_->GetItemByPath(kItemItemType, BString(path), item.out()), S_OK) << lastError();
+      EXPECT_EQ(ask(*item, &ICatalogItem::get_UUID), expected) << toUtf8(path);
+    }
+  });
+}
+
 }  // namespace
 }  // namespace vorn::stored

@@ -49,7 +49,7 @@ inline constexpr ColumnDef kItems[] = {{c_fnCatalogItemsObjectID, vornFieldTypeO
 // Of two indexes that fit a search, SQLite takes the one that was created last. For a search by type and name, that
 // must be the one of names.
 inline constexpr IndexDef kItemIndexes[] = {
-    {c_fnCatalogItemsUUID}, {c_fnCatalogItemsType}, {c_fnCatalogItemsPhysicalName}};
+    {c_fnCatalogItemsUUID}, {c_fnCatalogItemsType}, {c_fnCatalogItemsPath}, {c_fnCatalogItemsPhysicalName}};
 }  // namespace catalog_columns
 inline constexpr TableDef s_tblCatalogItems{catalog_columns::kItems, catalog_columns::kItemIndexes};
 

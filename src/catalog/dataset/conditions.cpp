@@ -30,6 +30,8 @@ std::u16string isNamed(std::u16string_view name) {
   return c_fnCatalogItemsPhysicalName + (u" = " + sqlText(MerivalUtil::ToUpperIcu(name)));
 }
 
+std::u16string hasPath(std::u16string_view path) { return c_fnCatalogItemsPath + (u" = " + sqlText(path)); }
+
 std::u16string isOfType(CatalogState& catalog, const Guid& type) {
   return isIn(c_fnCatalogItemsType, withSubtypes(catalog, type));
 }

@@ -18,6 +18,7 @@ std::vector<Guid> withSubtypes(CatalogState& catalog, const Guid& type);
 // --- Items ------------------------------------------------------------------------------------------
 
 std::u16string isNamed(std::u16string_view name);  // compares the physical name, which is indexed
+std::u16string hasPath(std::u16string_view path);  // in this letter case
 std::u16string isOfType(CatalogState& catalog, const Guid& type);
 std::u16string isContainedIn(const CatalogState& catalog, const std::vector<Guid>& containers);
 std::u16string isContainerOf(const CatalogState& catalog, const Guid& item);

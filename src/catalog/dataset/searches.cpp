@@ -42,8 +42,10 @@ std::vector<std::u16string> namesIn(std::u16string_view path) {
   return names;
 }
 
-// Follows the path from the root folder, one level in each search.
-Ref<ICatalogItem> findByPath(CatalogState& catalog, const Guid& root, const Guid& type, std::u16string_view path) {
+// Follows the path from the root folder, one level in each search. Ignores letter case, and finds an item in each of
+// its containers.
+Ref<ICatalogItem> findByPhysicalNames(CatalogState& catalog, const Guid& root, const Guid& type,
+                                      std::u16string_view path) {
   const std::vector<std::u16string> names = namesIn(path);
   if (names.empty()) return nullptr;
   std::vector<Guid> containers{root};
@@ -121,7 +123,11 @@ HRESULT CatalogSearches::GetItemByPath(const Guid& type, BSTR path, ICatalogItem
     if (view(path).empty()) throw Failure(E_INVALIDARG);
     const Ref<ICatalogItem> root = required(catalog().rootFolder(), view(path));
     if (FoldCaseEqual()(ask(*root, &ICatalogItem::get_Path).view(), view(path))) return root;
-    return required(findByPath(catalog(), ask(*root, &ICatalogItem::get_UUID), type, view(path)));
+    // A host may have given the item, or a container, a physical name that differs from the one in the path.
+    if (auto item =
+            catalog().items.first(*catalog().workspace(), hasPath(view(path)) + u" AND " + isOfType(catalog(), type)))
+      return item;
+    return required(findByPhysicalNames(catalog(), ask(*root, &ICatalogItem::get_UUID), type, view(path)));
   });
 }
 
