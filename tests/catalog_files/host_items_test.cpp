@@ -4,6 +4,7 @@
 #include <vorn/dataset_registration.h>
 #include <vorn/dataset_services.h>
 #include <vorn/metadata.h>
+#include <vorn/workspace_extensions.h>
 
 #include "catalog_files/files.h"
 #include "platform/values/guid_text.h"
@@ -90,19 +91,23 @@ TEST_F(HostItemsTest, TheWorkspaceListsItsDatasets) {
     std::vector<std::string> names;
     for (const auto& name : namesOf(workspace_)) names.push_back(nameOf(name));
     EXPECT_THAT(names, testing::ElementsAre("Roads", "Detours")) << after;
-  };
-  const auto expectContents = [&](const char* after) {
     EXPECT_EQ(contentsOf(namesOf(workspace_, vornDTFeatureDataset).at(0)).size(), 5u) << after;
+
+    Ref<IWorkspaceExtension> topologies;
+    check(query<IWorkspaceExtensionManager>(workspace_)->GetExtensionForType(vornDTTopology, 0, topologies.out()));
+    Ref<IEnumBSTR> tables;
+    ASSERT_EQ(topologies->GetPrivateDatasetNames(vornDTFeatureClass, tables.out()), S_OK) << after << lastError();
+    int count = 0;
+    for (BString table; fetched(tables->Next(table.out()));) ++count;
+    EXPECT_EQ(count, 4) << after;
   };
   expectAll("nothing");
-  expectContents("nothing");
   const Guid plans = add(kFolderItemType, u"Plans");
   for (const Guid& type : {kRelationshipClassItemType, kFeatureDatasetItemType, kTopologyItemType, kTableItemType}) {
     add(type, u"Elsewhere");
     add(type, u"Roads", plans);
   }
   expectAll("adding links");
-  expectContents("adding links");
   move(itemOf(kRelationshipClassItemType, u"Detours"), plans);
   move(itemOf(kTopologyItemType, u"RoadTopology"), plans);
   expectAll("moving items");

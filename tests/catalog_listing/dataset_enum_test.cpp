@@ -81,7 +81,7 @@ TEST_F(DatasetEnum, ListsEachDatasetInItsContainerOnce) {
   EXPECT_EQ(top.back(), "Loose") << "tables without an item come last";
   const auto roads = featureDataset(u"Roads");
   EXPECT_THAT(namesIn<IDatasetName>(names(roads)), UnorderedElementsAreArray(kInRoads));
-  // The parent may also be a name. The feature dataset's own list of names comes from here.
+  // The parent may also be a name.
   const auto water = query<IDatasetName>(ask(*featureDataset(u"Water"), &IDataset::get_FullName));
   EXPECT_THAT(namesIn<IDatasetName>(names(water)), UnorderedElementsAreArray(kInWater));
   EXPECT_THAT(namesIn<IDatasetName>(ask(*water, &IDatasetName::get_SubsetNames)), UnorderedElementsAreArray(kInWater));

@@ -34,8 +34,8 @@ struct MappedTown {
 TEST(NameMappingsTest, BringsWhatBelongsToADataset) {
   const MappedTown it;
   const auto& town = it.town;
-  EXPECT_EQ(it.map(listOf(it.owners, it.roads)), "Roads(Lanes Signs Streets Traffic Rules StreetSigns) Owners");
-  EXPECT_EQ(it.map(listOf(it.signs, it.roads)), "Roads(Lanes Signs Streets Traffic Rules StreetSigns)");
+  EXPECT_EQ(it.map(listOf(it.owners, it.roads)), "Roads(Lanes Signs Streets StreetSigns Traffic Rules) Owners");
+  EXPECT_EQ(it.map(listOf(it.signs, it.roads)), "Roads(Lanes Signs Streets StreetSigns Traffic Rules)");
   EXPECT_EQ(it.map(listOf(it.owners, it.parks)), "Owners Parks ParkOwners") << "with the relationships between them";
   EXPECT_EQ(it.map(listOf(town.name(CLSID_RelationshipClassName, u"ParkOwners"))), "ParkOwners Parks Owners");
   EXPECT_EQ(it.map(listOf(town.nameInRoads<ITopologyName>(CLSID_TopologyName, u"Rules"))), "Rules Streets");
@@ -51,7 +51,7 @@ TEST(NameMappingsTest, FindsFreeNamesInTheTarget) {
   stored::newTable(it.target, u"SIGNS", stored::newFields({stored::newField(u"OBJECTID", vornFieldTypeOID)}));
   stored::newTable(it.target, u"Signs_1", stored::newFields({stored::newField(u"OBJECTID", vornFieldTypeOID)}));
   EXPECT_EQ(it.map(listOf(it.roads, it.owners), true),
-            "Roads(Lanes Signs>Signs_2 Streets Traffic Rules StreetSigns) Owners");
+            "Roads(Lanes Signs>Signs_2 Streets StreetSigns Traffic Rules) Owners");
   EXPECT_EQ(it.map(listOf(it.signs, it.owners), it.town.workspace, true), "Signs>Signs_1 Owners>Owners_1");
   check(it.options->put_FindsFreeNames(VARIANT_FALSE));
   EXPECT_EQ(it.map(listOf(it.signs)), "Signs");
@@ -68,7 +68,7 @@ TEST(NameMappingsTest, FindsAndRemovesMembers) {
   EXPECT_EQ(edit->Add(query<IName>(it.roads).get(), -1), S_OK);
   EXPECT_EQ(edit->Add(query<IName>(it.signs).get(), -1), S_FALSE);
   EXPECT_EQ(edit->Add(query<IName>(it.owners).get(), -1), S_OK);
-  EXPECT_EQ(outline(mappings), "Roads(Lanes Signs>Panels Streets Traffic Rules StreetSigns) Owners");
+  EXPECT_EQ(outline(mappings), "Roads(Lanes Signs>Panels Streets StreetSigns Traffic Rules) Owners");
 
   EXPECT_EQ(mappings->FindByNameAndType(BString(u"SIGNS"), vornDTFeatureClass, found.out()), S_OK);
   EXPECT_EQ(found, signs);

@@ -1,5 +1,4 @@
 // The name of a feature dataset. It also lists the names of the dataset's contents, which it asks the workspace for.
-#include <vorn/catalog_datasets.h>
 #include <vorn/class_ids.h>
 #include <vorn/containers.h>
 #include <vorn/dataset_name_details.h>
@@ -36,9 +35,6 @@ class FdbFeatureDatasetName final
   HRESULT get_SubsetNames(IEnumDatasetName** names) noexcept override {
     return produce(names, [&] {
       const auto workspace = openWorkspace();  // held, so that the listings below find it open
-      const auto schema = query<IWorkspaceCatalogSchema>(workspace);
-      if (schema && ask(*schema, &IWorkspaceCatalogSchema::get_UsesCatalog) == VARIANT_TRUE)
-        return catalogNames(query<IWorkspace>(workspace).get());
       return joinedNames({ask(*this, &IFeatureDatasetName::get_FeatureClassNames),
                           ask(*this, &IFeatureDatasetName::get_RelationshipClassNames),
                           ask(*this, &IFeatureDatasetName::get_GeometricNetworkNames),
@@ -128,15 +124,6 @@ class FdbFeatureDatasetName final
       const auto datasets = query<IWorkspaceDatasetExtension>(extension);
       return datasets ? datasets->GetDatasetNames(type, this, names) : S_OK;
     });
-  }
-
-  Ref<IEnumDatasetName> catalogNames(IWorkspace* workspace) {
-    Ref<ICatalogDatasetEnumImpl> names;
-    check(create(CLSID_CatalogDatasetEnum, names));
-    const HRESULT result = names->Initialize(workspace, VARIANT_TRUE, static_cast<IDatasetName*>(this));
-    if (result == error::ItemNotFound) throw Failure(error::DatasetNotFound, name_);
-    check(result);
-    return queryOrThrow<IEnumDatasetName>(names);
   }
 
   std::u16string storedText_;

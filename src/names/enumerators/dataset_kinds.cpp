@@ -2,7 +2,6 @@
 #include <vorn/class_ids.h>
 #include <vorn/data_elements.h>
 
-#include "core/errors.h"
 #include "core/workspace/system_tables.h"
 #include "names/enumerators/dataset_listing.h"
 
@@ -43,16 +42,16 @@ void readRelationshipRow(const SchemaRow& row, Entry& entry) {
                         row.number(IsAttributed) != 0};
 }
 
-void readRelationshipItem(ICatalogItem& item, Entry& entry) {
-  constexpr Guid kErrorSource{"22B00696-8895-11D2-8A0D-006097AFF44E"};
+bool readRelationshipItem(ICatalogItem& item, Entry& entry) {
   Ref<IUnknown> element;
   static_cast<void>(item.get_DataElement(element.out()));  // a failure leaves it null
   const auto definition = query<IRelationshipDefinition>(element);
-  if (!definition) throwCalleeFailure(FdaCoreUtil::ChainError(error::ItemHasNoDefinition, kErrorSource));
+  if (!definition) return false;
   entry.relationship = {ask(*definition, &IRelationshipDefinition::get_Cardinality),
                         ask(*definition, &IRelationshipDefinition::get_Notification),
                         ask(*definition, &IRelationshipDefinition::get_IsComposite) != 0,
                         ask(*definition, &IRelationshipDefinition::get_IsAttributed) != 0};
+  return true;
 }
 
 void completeRelationshipName(IDatasetName& name, const Entry& entry, const Scope& scope) {
@@ -73,8 +72,9 @@ constexpr const char16_t* kTopologyColumns[] = {c_fnTopologiesID, c_fnTopologies
 // The dataset id is the number in the names of the topology's tables, not the id of its feature dataset.
 void readTopologyRow(const SchemaRow& row, Entry& entry) { entry.topology = {row.number(0), row.number(0)}; }
 
-void readTopologyItem(ICatalogItem& item, Entry& entry) {
+bool readTopologyItem(ICatalogItem& item, Entry& entry) {
   entry.topology = {ask(item, &ICatalogItem::get_ObjectID), ask(item, &ICatalogItem::get_DatasetSubtype1)};
+  return entry.topology.datasetId >= 0;
 }
 
 void completeTopologyName(IDatasetName& name, const Entry& entry, const Scope& scope) {

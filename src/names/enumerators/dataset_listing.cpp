@@ -146,9 +146,10 @@ CatalogItemList itemsInScope(const Kind& kind, IUnknown* workspace, const Scope&
 std::vector<Entry> entriesFromCatalog(const Kind& kind, IUnknown* workspace, const Scope& scope) {
   std::vector<Entry> entries;
   for (const auto& item : itemsInScope(kind, workspace, scope)) {
-    Entry& entry = entries.emplace_back();
+    Entry entry;
     entry.name = ask(*item, &ICatalogItem::get_CasedPhysicalName);
-    if (kind.readItem) kind.readItem(*item, entry);
+    if (ask(*item, &ICatalogItem::get_IsLink) || (kind.readItem && !kind.readItem(*item, entry))) continue;
+    entries.push_back(std::move(entry));
   }
   return entries;
 }

@@ -51,7 +51,8 @@ struct Kind {
 
   // The catalog.
   Guid itemType;
-  void (*readItem)(ICatalogItem& item, Entry& entry) = nullptr;  // null: only the name is needed
+  // Returns false for an incomplete item, such as a host's link to a dataset elsewhere. Null: only the name is needed.
+  bool (*readItem)(ICatalogItem& item, Entry& entry) = nullptr;
 
   // The name objects. `completeName` sets everything but the name and the category.
   Guid nameClass;

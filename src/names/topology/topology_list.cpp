@@ -2,9 +2,6 @@
 
 #include <algorithm>
 
-#include <vorn/data_elements.h>
-
-#include "core/errors.h"
 #include "core/workspace/system_tables.h"
 
 namespace vorn::topologies {
@@ -23,16 +20,13 @@ std::vector<Topology> topologiesInTable(IWorkspaceOpen& workspace, IWorkspaceTab
   return found;
 }
 
+// The catalog stores a topology's id as its first subtype. A host's link to a topology elsewhere may have none.
 std::vector<Topology> topologiesInCatalog(IUnknown* workspace, Read what) {
-  constexpr Guid kErrorSource{"4B21005E-01DF-4945-9038-ADCBD17A0F2E"};
   std::vector<Topology> found;
   for (const auto& item : itemsOfType(*openCatalog(workspace), kTopologyItemType)) {
-    Ref<IUnknown> element;
-    if (!hasValue(item->get_DataElement(element.out())))
-      throwCalleeFailure(FdaCoreUtil::ChainError(error::ItemHasNoDefinition, kErrorSource));
-    found.push_back(
-        {ask(*queryOrThrow<ITopologyDefinition>(element, E_UNEXPECTED), &ITopologyDefinition::get_TopologyID),
-         what == Read::IdsAndNames ? ask(*item, &ICatalogItem::get_CasedPhysicalName) : BString()});
+    const int32_t id = ask(*item, &ICatalogItem::get_DatasetSubtype1);
+    if (id < 0 || ask(*item, &ICatalogItem::get_IsLink)) continue;
+    found.push_back({id, what == Read::IdsAndNames ? ask(*item, &ICatalogItem::get_CasedPhysicalName) : BString()});
   }
   return found;
 }
