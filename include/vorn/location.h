@@ -50,7 +50,8 @@ struct INMEASnapshot : ILocationSnapshot {
   virtual HRESULT get_StationID(int32_t* id, VARIANT_BOOL* has) noexcept = 0;
   // The satellites in view, at most 256. One that is no longer reported is dropped after two to four minutes.
   virtual HRESULT get_SatelliteCount(uint32_t* count, VARIANT_BOOL* has) noexcept = 0;
-  // Satellites are ordered by PRN. Every out pointer may be null. An index out of range gives E_POINTER.
+  // Satellites are ordered by PRN, which those of two systems, such as GPS and Galileo, may share. Every out pointer
+  // may be null. An index out of range gives E_POINTER.
   virtual HRESULT GetSatellite(uint32_t index, int32_t* prn, double* elevation, double* azimuth, int32_t* snr,
                                VARIANT_BOOL* has) noexcept = 0;
   // In metres: the receiver's own estimate (GST) if it sends one, otherwise derived from the dilutions. Stores

@@ -1,6 +1,7 @@
 #include "location/fix.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace vorn::nmea {
 
@@ -27,8 +28,9 @@ void Fix::updateDateTime() noexcept {
 
 void Fix::putSatellite(const Satellite& satellite) {
   constexpr size_t kMostSatellites = 256;
-  const auto place = std::ranges::lower_bound(satellites, satellite.prn, {}, &Satellite::prn);
-  if (place != satellites.end() && place->prn == satellite.prn) {
+  const auto keyOf = [](const Satellite& each) { return std::pair(each.prn, each.system); };
+  const auto place = std::ranges::lower_bound(satellites, keyOf(satellite), {}, keyOf);
+  if (place != satellites.end() && keyOf(*place) == keyOf(satellite)) {
     *place = satellite;
     return;
   }

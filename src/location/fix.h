@@ -11,6 +11,7 @@ namespace vorn::nmea {
 
 struct Satellite {
   int32_t prn;
+  char system;  // the second letter of the talker, such as A in GA for Galileo: each system has its own numbers
   double elevation, azimuth;  // degrees
   int32_t snr;
   SteadyTime updatedAt;
@@ -37,7 +38,7 @@ struct Fix {
 
   std::optional<double> dateTime = 0.0;  // a VARIANT date; missing while `time` or `date` is invalid
   SystemTime lastValidDateTime{.year = 1899, .month = 12, .day = 30};
-  std::vector<Satellite> satellites;  // sorted by PRN
+  std::vector<Satellite> satellites;  // sorted by PRN and system
   std::optional<double> averageSnr;
 
   double accuracyThreshold = 10;

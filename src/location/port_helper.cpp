@@ -63,10 +63,14 @@ class NMEAPortDetector final : public Implements<NMEAPortDetector, IStreamingCon
 
   HRESULT OnData(IStreamingData* data) noexcept override {
     return guard([&] {
-      const std::string_view sentence = nmea::sentenceIn(nmea::bytesOf(data));
+      const std::string_view line = nmea::bytesOf(data), sentence = nmea::sentenceIn(line);
+      const bool isSentence = sentence.ends_with("\r\n");
+      // Binary messages may contain line feeds, so after one of them only a sentence is certain to be a line.
+      sendsBinary_ |= line.empty() || !nmea::isText(line);
       // The port was opened while the receiver was sending, so the first line may lack its beginning.
       const bool isWhole = std::exchange(hasReceivedLine_, true) || !sentence.empty();
-      if (isWhole && !startsWithSentence_.has_value()) startsWithSentence_ = sentence.ends_with("\r\n");
+      if ((isSentence || (isWhole && !sendsBinary_)) && !startsWithSentence_.has_value())
+        startsWithSentence_ = isSentence;
     });
   }
   HRESULT OnConnected() noexcept override { return S_OK; }
@@ -76,7 +80,7 @@ class NMEAPortDetector final : public Implements<NMEAPortDetector, IStreamingCon
  private:
   Ref<IStreamingConnection> connection_;
   // These need no lock: only the connection's thread uses them until `finish`.
-  bool hasReceivedLine_ = false;
+  bool hasReceivedLine_ = false, sendsBinary_ = false;
   std::optional<bool> startsWithSentence_;
 };
 

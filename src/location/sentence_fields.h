@@ -11,12 +11,15 @@
 
 namespace vorn::nmea {
 
+inline bool isText(std::string_view bytes) noexcept {
+  return std::ranges::all_of(bytes, [](char c) { return (c >= ' ' && c <= '~') || c == '\r' || c == '\n'; });
+}
+
 // Returns the sentence that ends a line, or nothing if there is none. Binary messages end without a line feed, and so
 // does a sentence that was cut off: both may precede it.
 inline std::string_view sentenceIn(std::string_view line) noexcept {
   const std::string_view sentence = line.substr(std::min(line.rfind('$'), line.size()));
-  const auto belongs = [](char c) { return (c >= ' ' && c <= '~') || c == '\r' || c == '\n'; };
-  return std::ranges::all_of(sentence, belongs) ? sentence : std::string_view();
+  return isText(sentence) ? sentence : std::string_view();
 }
 
 // Converts the number at the start of the text, in any locale. Throws E_FAIL if there is none or it is out of range.

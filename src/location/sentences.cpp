@@ -14,6 +14,7 @@ constexpr std::chrono::seconds kSatelliteLifetime(120);
 // One sentence while it is being read.
 struct Sentence {
   SentenceFields fields;
+  const char system;  // see Satellite
   ReceiverState& state;
   const SteadyTime now;
   Fix& fix = state.fix;
@@ -126,8 +127,8 @@ void storeSatellites(Sentence& sentence) {
   while (!fields.atEnd()) {
     const std::string_view prn = fields.next(), elevation = fields.next(), azimuth = fields.next(), snr = fields.next();
     if (prn.empty() || elevation.empty() || azimuth.empty() || snr.empty()) continue;
-    sentence.fix.putSatellite({numberOf<int32_t>(prn), numberOf<double>(elevation), numberOf<double>(azimuth),
-                               numberOf<int32_t>(snr), sentence.now});
+    sentence.fix.putSatellite({numberOf<int32_t>(prn), sentence.system, numberOf<double>(elevation),
+                               numberOf<double>(azimuth), numberOf<int32_t>(snr), sentence.now});
   }
   if (number != groupSize) return;
   sentence.endsGroup = true;
@@ -172,7 +173,7 @@ std::span<const Step> stepsFor(std::string_view line) {
 }  // namespace
 
 bool applySentence(std::string_view line, SteadyTime now, ReceiverState& state) {
-  Sentence sentence{SentenceFields(line), state, now};
+  Sentence sentence{SentenceFields(line), line[2], state, now};
   if (sentence.fields.passesChecksum()) {
     skip<1>(sentence);  // the address
     for (const Step step : stepsFor(line)) step(sentence);

@@ -32,9 +32,10 @@ TEST_F(NMEAPortHelperTest, FindsThePortsWhoseFirstWholeLineIsASentence) {
   EXPECT_FALSE(silent.isRaw());
 }
 
-// Each port is opened at another byte of the line, and the bytes arrive one by one.
+// Each port is opened at another byte of the line, and the bytes arrive one by one. The binary messages before the
+// sentence contain line feeds.
 TEST_F(NMEAPortHelperTest, FindsAReceiverAtAnyPlaceOfItsLine) {
-  const std::string line = "\xB5\x62\x01" + sentence(kGga);
+  const std::string line = "\xB5\x62\x01\n$\x02\n\x03" + sentence(kGga);
   std::vector<Terminal*> terminals;
   while (terminals.size() < line.size()) terminals.push_back(&plugIn(static_cast<int>(terminals.size()) + 1));
   const std::jthread receivers([&](const std::stop_token& stop) {

@@ -179,6 +179,15 @@ TEST_F(NMEAProcessorTest, KeepsOnlyCompleteSatellitesInTheOrderOfTheirNumbers) {
   EXPECT_EQ(snapshot()->GetSatellite(2, &prn, nullptr, nullptr, nullptr, nullptr), E_POINTER);
 }
 
+TEST_F(NMEAProcessorTest, SatellitesOfDifferentSystemsMayShareANumber) {
+  for (const char* snr : {"20", "30"}) {
+    send("GPGSV,1,1,02,05,10,020,40,07,10,020,40");
+    send(std::string("GAGSV,1,1,02,05,50,120,") + snr + ",36,10,020,30,7");
+  }
+  EXPECT_EQ(satellites(), (std::vector{5, 5, 7, 36}));
+  EXPECT_EQ(value(&INMEASnapshot::get_AverageSNR), 35);
+}
+
 TEST_F(NMEAProcessorTest, DropsSatellitesThatWereNotSeenForTwoMinutes) {
   send("GPGSV,1,1,02,01,10,020,30,02,10,020,30");
   advanceClock(1s);
