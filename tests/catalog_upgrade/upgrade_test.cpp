@@ -58,7 +58,8 @@ TEST_F(UpgradeTest, AnUpgradedFileEqualsANewOneWithTheSameDatasets) {
     for (const char* sql :
          {"SELECT Name FROM GDB_ItemTypes", "SELECT Name FROM GDB_ItemRelationshipTypes",
           "SELECT DatasetType, count(*) FROM vorn_DatasetItems GROUP BY 1", "SELECT count(*) FROM vorn_Unpublished",
-          "SELECT Name FROM GDB_Items WHERE Documentation IS NOT NULL"})
+          "SELECT Name FROM GDB_Items WHERE Documentation IS NOT NULL",
+          "SELECT Name FROM GDB_Items WHERE ItemInfo IS NOT NULL"})
       EXPECT_EQ(rowsIn(folder.file(), sql), rowsIn(newFolder.file(), sql)) << sql;
   }
 }

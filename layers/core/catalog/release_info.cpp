@@ -30,9 +30,10 @@ HRESULT GdbCatalogUtil::CreateReleaseInfo(IWorkspace* workspace, IPropertySet* m
     check(item->put_Type(kWorkspaceItemType));
     check(item->put_Name(name));
     check(item->putref_DataElement(element.get()));
-    if (metadata) check(item->putref_Documentation(metadata));
     const auto catalog = ask(*queryOrThrow<IWorkspaceCatalog>(workspace), &IWorkspaceCatalog::GetCatalogDataset);
     check(queryOrThrow<ICatalogEdit>(catalog)->AddItem(item.get(), kNoContainer, Ref<ICatalogItem>().out()));
+    if (metadata)
+      check(queryOrThrow<ICatalogDatasetMetadata>(catalog)->SetDocumentation(kWorkspaceItemType, name, metadata));
     change.commit();
   });
 }

@@ -43,6 +43,12 @@ Ref<ICatalogItem> requireItem(CatalogState& catalog, const Guid& type, BSTR name
 
 }  // namespace
 
+void setDocumentation(IWorkspace& workspace, ICatalogItem& item, IPropertySet* document) {
+  check(item.putref_Documentation(document));
+  // An item whose definition cannot be read keeps its information.
+  static_cast<void>(guard([&] { return item.putref_ItemInfo(itemInfoFrom(workspace, item, document).get()); }));
+}
+
 HRESULT CatalogDocumentation::GetDocumentation(const Guid& type, BSTR name, IPropertySet** document) noexcept {
   return produce<ICatalogDatasetMetadata>(document, [&]() -> std::optional<Ref<IPropertySet>> {
     Ref<IPropertySet> found = ask(*requireItem(catalog(), type, name), &ICatalogItem::get_Documentation);
@@ -55,10 +61,7 @@ HRESULT CatalogDocumentation::SetDocumentation(const Guid& type, BSTR name, IPro
     if (view(name).empty()) throw Failure(E_INVALIDARG);
     CatalogChange change(catalog());
     const auto item = requireItem(catalog(), type, name);
-    check(item->putref_Documentation(document));
-    // An item whose definition cannot be read keeps its information.
-    static_cast<void>(
-        guard([&] { return item->putref_ItemInfo(itemInfoFrom(change.workspace(), *item, document).get()); }));
+    setDocumentation(change.workspace(), *item, document);
     check(catalog().UpdateItem(item.get()));
     change.commit();
   });

@@ -5,6 +5,9 @@
 
 namespace vorn::catalog {
 
+// Also sets the item information, such as the title and the tags, from the item's definition and this document.
+void setDocumentation(IWorkspace& workspace, ICatalogItem& item, IPropertySet* document);
+
 class CatalogDocumentation : public CatalogEntry<CatalogDocumentation, ICatalogDatasetMetadata> {
  public:
   HRESULT GetDocumentation(const Guid& type, BSTR name, IPropertySet** document) noexcept override;

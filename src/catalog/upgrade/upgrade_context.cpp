@@ -6,6 +6,7 @@
 #include <vorn/errors.h>
 #include <vorn/metadata.h>
 
+#include "catalog/dataset/documentation.h"
 #include "core/catalog/catalog.h"
 #include "core/catalog/catalog_path.h"
 #include "core/metadata/document_type.h"
@@ -125,7 +126,7 @@ Ref<ICatalogItem> UpgradeContext::itemOf(IDataset& dataset, std::u16string_view 
 
   const auto metadata = log.require(text::MetadataNotRead, name.view(), [&] { return storedMetadataOf(dataset); });
   if (metadata)
-    log.require(text::MetadataNotStored, name.view(), [&] { check(item->putref_Documentation(metadata.get())); });
+    log.require(text::MetadataNotStored, name.view(), [&] { setDocumentation(*workspace, *item, metadata.get()); });
   return item;
 }
 
