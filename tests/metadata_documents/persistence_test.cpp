@@ -104,6 +104,8 @@ TEST(MetadataPersistenceTest, TextIgnoresTheDeclaredEncodingAndSavingObeysIt) {
   const std::string declaration = "<?xml version='1.0' encoding='ISO-8859-1'?>\n";
   const Document document = documentOf(declaration + "<m k='é'>é</m>");
   EXPECT_EQ(savedBytes(document), declaration + "<m k=\"\xE9\">\xE9</m>");
+  EXPECT_EQ(savedBytes(documentOf("<?xml version='1.0' encoding='x-unknown'?><m>é</m>")),
+            "<?xml version='1.0' encoding='UTF-8'?>\n<m>é</m>");
   const Document loaded = withoutDocument();
   check(loadBytes(loaded, savedBytes(documentOf(declaration + "<m><a><![CDATA[<€>]]></a></m>"))));
   EXPECT_EQ(strings(loaded, "a"), Strings{"<€>"});

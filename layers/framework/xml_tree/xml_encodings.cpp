@@ -144,7 +144,9 @@ std::string xmlBytesOf(const XmlTree& tree) {
   std::string text = markupOf(tree);
   const std::string encoding = encodingIn(declarationOf(text));
   if (isUtf8(encoding)) return text;
-  return encodeDocument(markupForEncoding(tree), encoding);
+  if (converterFor(encoding)) return encodeDocument(markupForEncoding(tree), encoding);
+  setDeclaredEncoding(text, "UTF-8");  // a document that was loaded from a string may declare anything
+  return text;
 }
 
 std::string xmlBytesOf(const XmlTree& tree, XmlEncoding encoding) {

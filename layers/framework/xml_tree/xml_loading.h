@@ -28,7 +28,8 @@ bool isReadableXml(std::string_view text);
 // may follow the document, and it receives the length up to the end of the root, or of the last comment or processing
 // instruction after it.
 std::shared_ptr<XmlTree> parseXmlBytes(std::string_view bytes, size_t* size);
-// Returns the document in the encoding that its declaration names, or in UTF-8. Nothing follows its last node.
+// Returns the document in the encoding that its declaration names, or in UTF-8 if that is unknown. Nothing follows its
+// last node.
 std::string xmlBytesOf(const XmlTree& tree);
 // The same in another encoding, without a byte order mark. A declaration that names an encoding is adjusted.
 enum class XmlEncoding { Ascii, Utf16LittleEndian };
