@@ -265,6 +265,16 @@ TEST_F(OtherClientsTest, ATriggerThatIgnoresAWriteMakesItFail) {
   }
 }
 
+TEST_F(OtherClientsTest, ATableThatAnotherProgramHasReplacedIsReadAnew) {
+  runAsOtherTool(folder_.file(),
+                 "DROP TABLE Notes; CREATE TABLE Notes (ID INTEGER PRIMARY KEY, Size INT); "
+                 "INSERT INTO Notes VALUES (5, 5000000000)");
+  const auto table = openTable(workspace_, u"Notes");
+  EXPECT_NE(table, notes_);
+  EXPECT_EQ(valueOf(getRow(table, 5), 1).llVal, 5000000000);
+  EXPECT_EQ(notes_->Search(nullptr, VARIANT_TRUE, Ref<ICursor>().out()), error::TableNotFound);
+}
+
 TEST_F(OtherClientsTest, ADomainWithoutAValidNameIsReported) {
   const auto domains = query<IWorkspaceDomains>(workspace_);
   int32_t id = 0;

@@ -72,9 +72,55 @@ std::string columnSql(const FieldSchema& field) {
   return fmt::format("{} {}", field.sqlName, known->column);
 }
 
+// Whether the table of a class exists. A table without AUTOINCREMENT that lacks a field of the class is not that table:
+// another program has dropped it, and created one of the same name. SQLite looks these names up in memory, but would
+// read its schema table from the file.
+bool hasTable(Connection& connection, int64_t classId, const char* name) {
+  int isAutoIncremented = 0;
+  const auto has = [&](const char* column) {
+    const int result = sqlite3_table_column_metadata(connection.get(), "main", name, column, nullptr, nullptr, nullptr,
+                                                     nullptr, &isAutoIncremented);
+    // What is dropped loses its metadata, so a lack of memory must not count as a dropped table.
+    if (result != SQLITE_OK && result != SQLITE_ERROR) throw Failure(error::DatabaseError);
+    return result == SQLITE_OK;
+  };
+  if (!has(kRowId)) return false;
+  if (isAutoIncremented) return true;
+  Statement fields = connection.prepare("SELECT FieldName FROM vorn_FieldInfo WHERE ClassID = ?", classId);
+  while (fields.step())
+    if (!has(std::string(fields.characters(0)).c_str())) return false;
+  return true;
+}
+
+struct Identity {
+  std::u16string name;
+  int32_t id;  // -1 if the table is not in the system tables
+  int64_t version;
+  friend bool operator==(const Identity&, const Identity&) = default;
+};
+
+// Finds a table that the system tables describe.
+std::optional<Identity> findClassTable(Connection& connection, std::u16string_view name) {
+  // Running the statement brings the schema that SQLite keeps in memory up to date.
+  Statement row = connection.prepare("SELECT Name, ID, Version FROM vorn_ObjectClasses WHERE Name = ?", name);
+  if (!row.step() || !hasTable(connection, row.integer(1), std::string(row.characters(0)).c_str())) return {};
+  return Identity{row.text(0), static_cast<int32_t>(row.integer(1)), row.integer(2)};
+}
+
+std::optional<Identity> findTable(Connection& connection, std::u16string_view name) {
+  // sqlite_schema has no index, so a described table is not looked up there.
+  if (auto described = findClassTable(connection, name)) return described;
+  Statement table = connection.prepare(
+      "SELECT name, sql FROM sqlite_schema WHERE type IN ('table', 'view') AND name = ? COLLATE ICUFOLDCASE", name);
+  if (!table.step()) return {};
+  if (auto described = findClassTable(connection, table.text(0))) return described;  // its name has another case
+  const size_t text = std::hash<std::string_view>()(table.characters(1));
+  return Identity{table.text(0), -1, static_cast<int64_t>(text)};
+}
+
 // Whether the engine has created the table.
 bool isOwnTable(Connection& connection, std::u16string_view name) {
-  return isSystemTable(name) || connection.prepare("SELECT 1 FROM vorn_ObjectClasses WHERE Name = ?", name).number();
+  return isSystemTable(name) || findClassTable(connection, name);
 }
 
 // Derives a field type from the declared type of a column.
@@ -466,37 +512,6 @@ void requireTableName(std::u16string_view name) {
     throw Failure(error::InvalidName, std::u16string(name) + u": this name is reserved for a system table.");
 }
 
-namespace {
-
-struct Identity {
-  std::u16string name;
-  int32_t id;  // -1 if the table is not in the system tables
-  int64_t version;
-  friend bool operator==(const Identity&, const Identity&) = default;
-};
-
-std::optional<Identity> findTable(Connection& connection, std::u16string_view name) {
-  // sqlite_schema has no index, so a described table is looked up in the schema that SQLite keeps in memory.
-  // Running the statement brings that schema up to date.
-  Statement described = connection.prepare("SELECT Name, ID, Version FROM vorn_ObjectClasses WHERE Name = ?", name);
-  if (described.step() &&
-      sqlite3_table_column_metadata(connection.get(), "main", std::string(described.characters(0)).c_str(), nullptr,
-                                    nullptr, nullptr, nullptr, nullptr, nullptr) == SQLITE_OK)
-    return Identity{described.text(0), static_cast<int32_t>(described.integer(1)), described.integer(2)};
-
-  Statement table = connection.prepare(
-      "SELECT real.name, coalesce(ID, -1), Version, real.sql FROM sqlite_schema AS real "
-      "LEFT JOIN vorn_ObjectClasses AS class ON class.Name = real.name "
-      "WHERE real.type IN ('table', 'view') AND real.name = ? COLLATE ICUFOLDCASE",
-      name);
-  if (!table.step()) return {};
-  const auto id = static_cast<int32_t>(table.integer(1));
-  const size_t text = std::hash<std::string_view>()(table.characters(3));
-  return Identity{table.text(0), id, id < 0 ? static_cast<int64_t>(text) : table.integer(2)};
-}
-
-}  // namespace
-
 TableSchema loadTable(Connection& connection, std::u16string_view name, UntypedColumns untyped) {
   const auto found = findTable(connection, name);
   if (!found) throw Failure(error::TableNotFound, std::u16string(name));
@@ -709,17 +724,9 @@ void renameTable(Connection& connection, const TableSchema& table, std::u16strin
 
 std::vector<DroppedTable> findDroppedTables(Connection& connection) {
   std::vector<DroppedTable> tables;
-  // SQLite looks a name up in memory, but would read its schema table from the file.
-  const auto exists = [&](const std::string& name) {
-    const int result = sqlite3_table_column_metadata(connection.get(), "main", name.c_str(), nullptr, nullptr, nullptr,
-                                                     nullptr, nullptr, nullptr);
-    // What is dropped loses its metadata, so a lack of memory must not count as a dropped table.
-    if (result != SQLITE_OK && result != SQLITE_ERROR) throw Failure(error::DatabaseError);
-    return result == SQLITE_OK;
-  };
   Statement classes = connection.prepare("SELECT ID, Name FROM vorn_ObjectClasses");
   while (classes.step())
-    if (!exists(std::string(classes.characters(1))))
+    if (!hasTable(connection, classes.integer(0), std::string(classes.characters(1)).c_str()))
       tables.push_back({static_cast<int32_t>(classes.integer(0)), classes.text(1)});
   return tables;
 }

@@ -50,7 +50,7 @@ HRESULT TableDataset::Delete() noexcept {
   return attempt<IDataset>([&] {
     requireOwnTable(schema()->name);
     table().changeSchema(ClassChange::Deletion, [&] { dropTable(connection(), *schema()); });
-    table().workspace().updateTables();
+    table().workspace().updateRelationshipClasses();
   });
 }
 

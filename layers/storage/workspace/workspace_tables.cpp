@@ -61,8 +61,11 @@ TableSchema describeTable(std::u16string_view name, IFields& fields, IUID* clsid
 
 Ref<Table> WorkspaceTables::openTable(std::u16string_view name) {
   const auto isNamed = [&](const Table& table) { return FoldCaseEqual()(table.schema()->name, name); };
-  for (const auto& table : heldTables())
-    if (isNamed(*table) && table->update() && isNamed(*table)) return table;
+  for (size_t i = 0; i < tables_.size(); ++i) {  // an update may open and release tables
+    if (!isNamed(*tables_[i])) continue;
+    const Ref<Table> table = tables_[i];
+    if (table->update() && isNamed(*table)) return table;
+  }
   const auto mark = connection().schemaMark();  // read first, so that a later change is noticed
   auto schema = schemaOfClosed(name, mark);
   if (!schema) schema = loadSchema(name);
@@ -125,6 +128,15 @@ void WorkspaceTables::updateTables() noexcept {
   static_cast<void>(keepingErrorInfo([&] {
     return guard([&] {
       for (const auto& table : heldTables()) table->update();
+    });
+  }));
+}
+
+void WorkspaceTables::updateRelationshipClasses() noexcept {
+  static_cast<void>(keepingErrorInfo([&] {
+    return guard([&] {
+      for (const auto& table : heldTables())
+        if (table->isRelationshipClass()) table->update();
     });
   }));
 }

@@ -38,6 +38,8 @@ class WorkspaceTables : public WorkspaceEntry<WorkspaceTables, IWorkspaceOpen> {
   // failure, because that change is already made. A table that could not be reloaded now is reloaded when it is next
   // used.
   void updateTables() noexcept;
+  // The same for the open tables of relationship classes alone. Call it after a class was deleted.
+  void updateRelationshipClasses() noexcept;
 
   HRESULT OpenTable(BSTR name, ITable** table) noexcept override;
   HRESULT CreateTable(BSTR name, IFields* fields, IUID* clsid, IUID* extensionClsid, BSTR keyword,
