@@ -35,7 +35,9 @@ class SortedCursor final : public Implements<SortedCursor, ReadingCursor, When<F
     // A batch is found by its ids. Reading the whole FID set or the spatial index for each one would be quadratic.
     if (const auto ids = query<IQueryFilterFIDSet>(filter_)) check(ids->putref_FIDSet(nullptr));
     if (const auto spatial = query<ISpatialFilter>(filter_)) check(spatial->put_SearchOrder(vornSearchOrderAttribute));
-    for (const Ref<ITable>& base : joins::baseTablesOf(table_))
+    const auto bases = joins::baseTablesOf(table_);
+    if (bases.size() > 1) mostIdsPerBatch_ = 4000;  // without an index, each search of a join reads all of a table
+    for (const Ref<ITable>& base : bases)
       if (auto counter = query<ITableWriteCounts>(base)) counters_.push_back(std::move(counter));
   }
 
@@ -68,7 +70,7 @@ class SortedCursor final : public Implements<SortedCursor, ReadingCursor, When<F
   }
 
  private:
-  static constexpr int32_t kMostIdsPerBatch = 100;
+  static constexpr int32_t kIdsOfFirstBatch = 100;
   using Rows = std::unordered_map<int64_t, Ref<IRow>>;
 
   int64_t idAt(int32_t index) const {
@@ -114,7 +116,7 @@ class SortedCursor final : public Implements<SortedCursor, ReadingCursor, When<F
     nextToFetch_ = next;
     fields_ = std::move(fields);
     writesBefore_ = writesBefore;
-    idsPerBatch_ = std::min(4 * idsPerBatch_, kMostIdsPerBatch);
+    idsPerBatch_ = std::min(4 * idsPerBatch_, mostIdsPerBatch_);
   }
 
   Ref<ICursor> getRows(std::span<const int64_t> oids) const {
@@ -143,7 +145,7 @@ class SortedCursor final : public Implements<SortedCursor, ReadingCursor, When<F
   const int32_t count_;
   std::vector<Ref<ITableWriteCounts>> counters_;
   uint64_t writesBefore_ = 0;  // before the waiting rows were read
-  int32_t idsPerBatch_ = kMostIdsPerBatch;
+  int32_t idsPerBatch_ = kIdsOfFirstBatch, mostIdsPerBatch_ = kIdsOfFirstBatch;
   int32_t position_ = 0, nextToFetch_ = 0;  // indexes of the sort's ids
   Ref<IFields> fields_;                     // null until the first fetch
   Rows waiting_;
