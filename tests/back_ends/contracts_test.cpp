@@ -1,6 +1,7 @@
 // Tables that do less than stored ones, or do it in another way, as those of a back end may.
 #include <gmock/gmock.h>
 
+#include <vorn/atomic_changes.h>
 #include <vorn/data_statistics.h>
 #include <vorn/dataset_names.h>
 #include <vorn/selections.h>
@@ -116,10 +117,12 @@ class StoredRows final : public Overlay<IStoredClassImpl> {
 // A delta table that goes by IRowChanges.
 class RowWrite final : public Overlay<IClassRowWrite> {
  public:
+  int writesToFailure = 0;  // 0: none fails
   explicit RowWrite(const Ref<ITable>& table) : RowWrite(table, query<IClassRowWrite>(table)) {}
   HRESULT WriteRow(IRow* row) noexcept override { return inner_->WriteRow(row); }
   HRESULT WriteRowUnnoticed(IRow* row) noexcept override {
     return guard([&] {
+      if (writesToFailure && !--writesToFailure) return error::DatabaseError;
       keepReportedChanges(row);
       return inner_->WriteRowUnnoticed(row);
     });
@@ -172,6 +175,26 @@ TEST_F(BackEndTest, EditSessionsSaveEveryChangeThroughTablesThatAskIRowChanges) 
   setHeights(tableOf(session), among({2}), 30);
   EXPECT_EQ(session->StopEditing(VARIANT_TRUE), S_OK) << lastError();
   EXPECT_EQ(heightsOf(trees_), (Heights{{1, 10}, {2, 30}}));
+}
+
+TEST_F(BackEndTest, AnUndoThatFailsMidwayChangesNothing) {
+  const auto first = newSession(trees_);
+  setHeights(tableOf(first), {}, 5);  // creates the delta table
+  EXPECT_EQ(first->StopEditing(VARIANT_FALSE), S_OK) << lastError();
+
+  const Without<IWorkspaceAtomicChanges> limited(workspace_);
+  RowWrite records(openTable(workspace_, u"Trees_DELTA"));
+  const auto session = newSession(trees_);
+  for (const int height : {10, 20}) {
+    EXPECT_EQ(session->StartEditOperation(), S_OK);
+    setHeights(tableOf(session), {}, height);
+    EXPECT_EQ(session->StopEditOperation(), S_OK);
+  }
+  records.writesToFailure = 2;
+  EXPECT_EQ(session->UndoEditOperation(), error::DatabaseError);
+  EXPECT_EQ(heightsOf(tableOf(session)), (Heights{{1, 20}, {2, 20}}));
+  EXPECT_EQ(session->UndoEditOperation(), S_OK) << lastError();
+  EXPECT_EQ(heightsOf(tableOf(session)), (Heights{{1, 10}, {2, 10}}));
 }
 
 // --- Rows ----------------------------------------------------------------------------------------

@@ -5,11 +5,11 @@
 #include "core/workspace/atomic_change.h"
 #include "core/workspace/own_transaction.h"
 
-namespace vorn::validation {
+namespace vorn {
 
-class RuleChange {
+class TransactedChange {
  public:
-  explicit RuleChange(IWorkspace* workspace)
+  explicit TransactedChange(IUnknown* workspace)
       : change_(workspace), transaction_(change_.isAtomic() ? nullptr : workspace) {}
 
   void commit() {
@@ -22,4 +22,4 @@ class RuleChange {
   OwnTransaction transaction_;
 };
 
-}  // namespace vorn::validation
+}  // namespace vorn

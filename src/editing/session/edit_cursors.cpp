@@ -7,7 +7,7 @@
 #include "core/errors.h"
 #include "core/schema/field_lookup.h"
 #include "core/tables/searches.h"
-#include "core/workspace/atomic_change.h"
+#include "core/workspace/transacted_change.h"
 #include "framework/text/utf8.h"
 #include "platform/answer.h"
 #include "platform/or_throw.h"
@@ -248,7 +248,7 @@ void EditUpdateCursor::requireAccess(HRESULT (IRowAccessControl::*may)(IRowBuffe
 // A listener that fails after the write undoes it.
 template <class Write>
 void EditUpdateCursor::writeAndNotify(Write&& write) {
-  std::optional<AtomicChange> change;
+  std::optional<TransactedChange> change;
   if (notices_.canFail()) change.emplace(edits_->delta().workspace());
   write(ask(*record_, &IRow::get_OID));
   if (change) change->commit();
@@ -322,7 +322,7 @@ HRESULT EditInsertCursor::insert(IRowBuffer* buffer, VARIANT* oid, bool keepsGlo
   return attempt<ICursor>([&] {
     requireValid();
     Variant id;
-    AtomicChange change(edits_->table().workspace);
+    TransactedChange change(edits_->table().workspace);
     notices_.onInserting(*buffer);
     const int64_t inserted = edits_->storeRow(*buffer, id, stored_.get(), keepsGlobalId, nullptr);
     notices_.onInserted(*buffer, inserted);

@@ -13,7 +13,7 @@
 #include "core/schema/stored_values.h"
 #include "core/tables/changed_shape.h"
 #include "core/tables/searches.h"
-#include "core/workspace/atomic_change.h"
+#include "core/workspace/transacted_change.h"
 #include "framework/cloning/cloning.h"
 #include "platform/answer.h"
 #include "platform/or_throw.h"
@@ -35,7 +35,7 @@ class EditChange {
   }
 
  private:
-  AtomicChange stored_, delta_;
+  TransactedChange stored_, delta_;
 };
 
 bool hasObjectId(IRowBuffer& buffer, int64_t id) noexcept {
@@ -148,7 +148,7 @@ Ref<IRow> PendingEdits::findOrMakeRecord(int64_t id, ICursor* delta) {
 
 // Each write makes open cursors start over, so many rows are read before they are written.
 void PendingEdits::copyStoredRows(IQueryFilter* filter, const IdSet& except, ICursor* delta) {
-  AtomicChange change(delta_.workspace());
+  TransactedChange change(delta_.workspace());
   RecycledSlotAccess slots;
   std::vector<RowSlots> batch;
   std::vector<int64_t> ids;
@@ -383,7 +383,7 @@ DeltaImages PendingEdits::exchange(const DeltaImages& images, vornEditStep step,
     startEditing();  // a change of the fields has dropped the delta table
   else if (!delta_.open())
     return previous;
-  AtomicChange change(delta_.workspace());
+  TransactedChange change(delta_.workspace());
   std::vector<int64_t> unchanged;
   for (const auto& [id, image] : images) {
     const Ref<IRow> record = step == vornEditStepRedo ? findOrMakeRecord(id) : findRecord(id);

@@ -4,9 +4,9 @@
 #include "core/errors.h"
 #include "core/relationships/relationship_ends.h"
 #include "core/schema/field_lookup.h"
-#include "core/workspace/atomic_change.h"
 #include "core/workspace/own_transaction.h"
 #include "core/workspace/system_tables.h"
+#include "core/workspace/transacted_change.h"
 #include "core/workspace/workspaces.h"
 #include "editing/session/edit_session.h"
 #include "platform/or_throw.h"
@@ -42,8 +42,8 @@ HRESULT SessionEditing::StopEditing(VARIANT_BOOL save) noexcept {
     bool isComplete = true;
     if (pending->delta().open() && pending->delta().tryToLock()) {
       // If the records are in another workspace, they are deleted only once the table is written.
-      AtomicChange records(pending->delta().workspace() == pending->table().workspace ? nullptr
-                                                                                      : pending->delta().workspace());
+      TransactedChange records(
+          pending->delta().workspace() == pending->table().workspace ? nullptr : pending->delta().workspace());
       OwnTransaction transaction = startTransaction(pending->table().workspace);
       isComplete = transaction.isOwn() && (save || pending->table().canDelete);
       pending->beginStep(save ? vornEditStepSave : vornEditStepDiscard);

@@ -8,10 +8,10 @@
 
 #include "core/catalog/catalog.h"
 #include "core/errors.h"
+#include "core/workspace/transacted_change.h"
 #include "framework/collections/array_elements.h"
 #include "names/enumerators/schema_readers.h"
 #include "platform/component.h"
-#include "rows/validation/rule_change.h"
 
 namespace vorn::validation {
 namespace {
@@ -132,7 +132,7 @@ void addDescribedRule(const ValidatedClass& owner, IAttributeRule& rule) {
   const BString domain = ask(rule, &IAttributeRule::get_DomainName);
   BString previous;
   bool isDomainNew = false, isPreviousUnused = false;
-  RuleChange change(owner.workspace);
+  TransactedChange change(owner.workspace);
   editDescription(owner, [&](IDataElementSubtypes& description) {
     isDomainNew = !usesDomain(description, domain);
     ensureSubtype(description, place.subtype);
@@ -158,7 +158,7 @@ void addDescribedRule(const ValidatedClass& owner, IAttributeRule& rule) {
 void deleteDescribedRule(const ValidatedClass& owner, IAttributeRule& rule) {
   const BString domain = ask(rule, &IAttributeRule::get_DomainName);
   bool isUnused = false;
-  RuleChange change(owner.workspace);
+  TransactedChange change(owner.workspace);
   editDescription(owner, [&](IDataElementSubtypes& description) {
     editFieldInfos(description, placeOf(rule), [](IArray& infos, int32_t index) {
       if (index >= 0) check(infos.Remove(index));
@@ -171,7 +171,7 @@ void deleteDescribedRule(const ValidatedClass& owner, IAttributeRule& rule) {
 
 void deleteDescribedRules(const ValidatedClass& owner, int32_t subtypeCode) {
   std::vector<BString> unused;
-  RuleChange change(owner.workspace);
+  TransactedChange change(owner.workspace);
   editDescription(owner, [&](IDataElementSubtypes& description) {
     const auto subtypes = ask(description, &IDataElementSubtypes::get_Subtypes);
     for (const auto& subtype : elementsAs<ISubtypeDescription>(subtypes.get())) {

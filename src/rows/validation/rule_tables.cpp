@@ -4,9 +4,9 @@
 
 #include "core/errors.h"
 #include "core/workspace/system_tables.h"
+#include "core/workspace/transacted_change.h"
 #include "framework/text/utf8.h"
 #include "names/enumerators/schema_readers.h"
-#include "rows/validation/rule_change.h"
 
 namespace vorn::validation {
 namespace {
@@ -129,7 +129,7 @@ bool loadCachedRules(const ValidatedClass& owner, RuleSet& rules) {
 
 void storeRuleRows(const ValidatedClass& owner, IAttributeRule& rule) {
   const RulePlace place = placeOf(rule);
-  RuleChange change(owner.workspace);
+  TransactedChange change(owner.workspace);
   BString subtypeName;  // an unknown code gives S_FALSE, and is accepted
   check(owner.tableAs<IClassSubtypes>()->get_SubtypeName(place.subtype, subtypeName.out()));
 
@@ -154,7 +154,7 @@ void storeRuleRows(const ValidatedClass& owner, IAttributeRule& rule) {
 }
 
 void deleteRuleRows(const ValidatedClass& owner, std::span<const int32_t> ids) {
-  RuleChange change(owner.workspace);
+  TransactedChange change(owner.workspace);
   for (const int32_t id : ids) deleteRowsOfRule(owner, id);
   change.commit();
 }
