@@ -58,7 +58,10 @@ Rows Connection::execute(const std::string& statement, const Parameters& paramet
                                   values.data(), lengths.data(), formats.data(), 0);
   const Rows rows(result);
   const ExecStatusType status = PQresultStatus(result);
-  if (status == PGRES_COMMAND_OK || status == PGRES_TUPLES_OK) return rows;
+  if (status == PGRES_COMMAND_OK || status == PGRES_TUPLES_OK) {
+    removals_ += rows.command().starts_with("DELETE") || rows.command() == "ROLLBACK";
+    return rows;
+  }
   const char* sqlState = PQresultErrorField(result, PG_DIAG_SQLSTATE);
   throw Failure{resultFor(sqlState ? sqlState : ""), PQerrorMessage(connection_.get())};
 }

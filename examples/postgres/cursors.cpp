@@ -4,22 +4,26 @@
 namespace postgres {
 namespace {
 
-// Reads all rows at once, and returns them as they were then, also those that are deleted meanwhile. The cursors of
-// the library's own workspaces skip them. For very large tables, use DECLARE CURSOR and fetch some rows at a time.
+// Reads all rows at once, and returns them as they were then, except for those that this connection deletes meanwhile.
+// For very large tables, use DECLARE CURSOR and fetch some rows at a time.
 class Cursor final : public Object<ICursor> {
  public:
   Cursor(Ref<Table> table, Condition condition, bool canWrite)
       : table_(std::move(table)),
         condition_(std::move(condition)),
         canWrite_(canWrite),
-        rows_(table_->select(condition_)) {}
+        rows_(table_->select(condition_)),
+        removals_(table_->removals()) {}
 
   HRESULT FindField(BSTR name, int32_t* index) noexcept override { return table_->FindField(name, index); }
   HRESULT get_Fields(IFields** fields) noexcept override { return table_->get_Fields(fields); }
   HRESULT NextRow(IRow** row) noexcept override {
     const HRESULT result = attempt([&] {
       current_ = nullptr;
-      while (!current_ && next_ < rows_.count()) current_ = table_->makeRow(rows_, next_++, condition_);
+      while (!current_ && next_ < rows_.count()) {
+        current_ = table_->makeRow(rows_, next_++, condition_);
+        if (current_ && table_->removals() != removals_ && !table_->has(*current_)) current_ = nullptr;
+      }
       check(answer(row, current_));
     });
     return result == S_OK && !current_ ? S_FALSE : result;
@@ -52,6 +56,7 @@ class Cursor final : public Object<ICursor> {
   const Condition condition_;
   const bool canWrite_;
   const Rows rows_;
+  const int removals_;  // before the cursor returned a row
   int next_ = 0;
   Ref<IRow> current_;
 };

@@ -18,6 +18,8 @@ vornFieldType fieldTypeOf(std::string_view type) {
   if (type == "real") return vornFieldTypeSingle;
   if (type == "double precision") return vornFieldTypeDouble;
   if (type == "timestamp without time zone") return vornFieldTypeDate;
+  if (type == "date") return vornFieldTypeDateOnly;
+  if (type == "time without time zone") return vornFieldTypeTimeOnly;
   if (type == "uuid") return vornFieldTypeGUID;
   return vornFieldTypeString;
 }
@@ -103,7 +105,10 @@ Rows Table::select(const Condition& condition) const {
   std::string list;
   for (const Column& column : columns_) {
     const std::string name = quoteName(column.name);
-    list += (list.empty() ? "" : ", ") + (column.isGuid ? "'{' || upper(" + name + "::text) || '}'" : name);
+    const std::string text = name + "::text";  // without the blanks that fill up a value of type character
+    list += (list.empty() ? "" : ", ") + (column.isGuid            ? "'{' || upper(" + text + ") || '}'"
+                                          : column.type == VT_BSTR ? text
+                                                                   : name);
   }
   return connection_->run(
       "SELECT " + list + " FROM " + quoteName(name_) + " WHERE " + condition.where + condition.order,
@@ -117,8 +122,12 @@ Variant Table::valueOf(const Column& column, const std::optional<std::string>& t
     check(shape->putref_SpatialReference(reference_.get()));
     return shape;
   }
-  const bool isInfinite = column.type != VT_BSTR && text->ends_with("Infinity");  // which this library reads as "INF"
-  const Variant given(utf16(isInfinite ? (text->front() == '-' ? "-INF" : "INF") : *text));
+  std::string known = *text;
+  if (column.type == VT_DATE && known.ends_with("infinity"))
+    known = known.front() == '-' ? "0100-01-01" : "9999-12-31";  // the first and the last date that this library has
+  else if (column.type != VT_BSTR && known.ends_with("Infinity"))
+    known = known.front() == '-' ? "-INF" : "INF";
+  const Variant given(utf16(known));
   Variant value;
   check(VariantChangeTypeEx(&value, &given, kAnyLocale, 0, column.type));
   return value;

@@ -29,6 +29,8 @@ class Table final : public Object<TableBase, DatasetBase, IGeoDataset, IClassRow
   // Returns the ObjectID of the new row, which is `id` or else the next one.
   int64_t insert(IRowBuffer& row, std::optional<int64_t> id = {});
   void remove(int64_t id);
+  bool has(IRow& row) const;
+  int removals() const { return connection_->removals(); }
 
   // --- IClass, IObjectClass and ITable ---
 

@@ -110,6 +110,11 @@ void Table::remove(int64_t id) {
   if (removed.count() == 0) throw Failure{error::RowNotFound, "The row " + std::to_string(id) + " was deleted."};
 }
 
+bool Table::has(IRow& row) const {
+  const std::string id = std::to_string(idOf(row));
+  return connection_->run("SELECT 1 FROM " + quoteName(name_) + " WHERE objectid = $1", {{id}}).count() > 0;
+}
+
 HRESULT Table::WriteRow(IRow* row) noexcept {
   return attempt([&] {
     const int64_t id = idOf(*row);
