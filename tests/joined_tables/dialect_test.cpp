@@ -1,19 +1,19 @@
 // Where clauses are passed on in the SQL dialect of each table's workspace.
 #include "core/relationships/key_search.h"
 #include "core/sql/sql.h"
-#include "core/tables/dataset_defaults.h"
+#include "core/tables/cursor_util.h"
 #include "core/workspace/workspaces.h"
-#include "joined_tables/forest.h"
+#include "joined_tables/joins.h"
+#include "support/overlay.h"
 
 namespace vorn::stored {
 namespace {
 
-// A workspace that writes [Name] LIKE 'o*' and has no UPPER. A backslash escapes one character of a pattern.
-class ForeignWorkspace final
-    : public Implements<ForeignWorkspace, ISQLSyntax, Refuse<ISqliteWorkspace>, Extends<LimitedWorkspace>> {
+// Makes a workspace one of another database, which writes [Name] LIKE 'o*' and has no UPPER. A backslash escapes one
+// character of a pattern.
+class ForeignSyntax final : public Overlay<ISQLSyntax> {
  public:
-  static constexpr ClassInfo about{.name = u"ForeignWorkspace"};
-  explicit ForeignWorkspace(Ref<IWorkspace> real) : Implements(std::move(real), INT32_MAX) {}
+  explicit ForeignSyntax(const Ref<IWorkspace>& workspace) : ForeignSyntax(workspace, query<ISQLSyntax>(workspace)) {}
 
   HRESULT GetFunctionName(int32_t, BSTR* name) noexcept override { return none(name); }
   HRESULT GetSpecialCharacter(int32_t code, BSTR* character) noexcept override {
@@ -23,57 +23,39 @@ class ForeignWorkspace final
   }
 
   HRESULT QualifyTableName(BSTR database, BSTR owner, BSTR table, BSTR* name) noexcept override {
-    return real()->QualifyTableName(database, owner, table, name);
+    return real_->QualifyTableName(database, owner, table, name);
   }
   HRESULT QualifyColumnName(BSTR table, BSTR column, BSTR* name) noexcept override {
-    return real()->QualifyColumnName(table, column, name);
+    return real_->QualifyColumnName(table, column, name);
   }
   HRESULT ParseTableName(BSTR name, BSTR* database, BSTR* owner, BSTR* table) noexcept override {
-    return real()->ParseTableName(name, database, owner, table);
+    return real_->ParseTableName(name, database, owner, table);
   }
   HRESULT ParseColumnName(BSTR name, BSTR* database, BSTR* owner, BSTR* table, BSTR* column) noexcept override {
-    return real()->ParseColumnName(name, database, owner, table, column);
+    return real_->ParseColumnName(name, database, owner, table, column);
   }
-  HRESULT GetKeywords(IEnumBSTR** keywords) noexcept override { return real()->GetKeywords(keywords); }
-  HRESULT GetInvalidCharacters(BSTR* characters) noexcept override { return real()->GetInvalidCharacters(characters); }
+  HRESULT GetKeywords(IEnumBSTR** keywords) noexcept override { return real_->GetKeywords(keywords); }
+  HRESULT GetInvalidCharacters(BSTR* characters) noexcept override { return real_->GetInvalidCharacters(characters); }
   HRESULT GetInvalidStartingCharacters(BSTR* characters) noexcept override {
-    return real()->GetInvalidStartingCharacters(characters);
+    return real_->GetInvalidStartingCharacters(characters);
   }
-  HRESULT GetStringComparisonCase(VARIANT_BOOL* is) noexcept override { return real()->GetStringComparisonCase(is); }
+  HRESULT GetStringComparisonCase(VARIANT_BOOL* is) noexcept override { return real_->GetStringComparisonCase(is); }
 
  private:
+  ForeignSyntax(const Ref<IWorkspace>& workspace, Ref<ISQLSyntax> real)
+      : Overlay(workspace), real_(std::move(real)), isForeign_(workspace) {}
   static HRESULT none(BSTR* text) noexcept {
     RETURN_IF_FAILED(clearOut(text));
     return S_FALSE;
   }
-  Ref<ISQLSyntax> real() const { return query<ISQLSyntax>(inner_); }
-};
-
-// A real table, in such a workspace.
-class ForeignTable final : public Implements<ForeignTable, DatasetDefaults<>, Extends<Forwarding<Unknown>>> {
- public:
-  static constexpr ClassInfo about{.name = u"ForeignTable"};
-  explicit ForeignTable(const Ref<ITable>& real) : Implements(wrap(real)), real_(query<IDataset>(real)) {
-    inner_->aggregateInto(controlling());
-  }
-  WrappedTable& table() const { return static_cast<WrappedTable&>(*inner_); }
-
-  HRESULT get_Workspace(IWorkspace** workspace) noexcept override {
-    return produce(workspace,
-                   [&] { return make<ForeignWorkspace, IWorkspace>(ask(*real_, &IDataset::get_Workspace)); });
-  }
-  HRESULT get_Name(BSTR* name) noexcept override { return real_->get_Name(name); }
-  HRESULT get_FullName(IName** name) noexcept override { return real_->get_FullName(name); }
-  HRESULT get_Type(vornDatasetType* type) noexcept override { return real_->get_Type(type); }
-  HRESULT get_Category(BSTR* category) noexcept override { return real_->get_Category(category); }
-
- private:
-  const Ref<IDataset> real_;
+  const Ref<ISQLSyntax> real_;
+  const Without<ISqliteWorkspace> isForeign_;
 };
 
 TEST_F(Forest, TranslatesClausesForAForeignTable) {
-  const auto foreign = make<ForeignTable, ForeignTable>(trees);
-  const Join join{relationship, query<ITable>(Ref<IDataset>(foreign)), species};
+  const ForeignSyntax syntax(treeFile);
+  const auto foreign = wrap(trees);
+  const Join join{relationship, foreign->table(), species};
   struct {
     const char16_t *clause, *translated;
   } const cases[] = {
@@ -83,17 +65,17 @@ TEST_F(Forest, TranslatesClausesForAForeignTable) {
       {u"upper (Trees.Note) = 'UPPER(x)' OR Height > 1", u" ([Note]) = 'UPPER(x)' OR [Height] > 1"},
   };
   for (const auto& [clause, translated] : cases) {
-    foreign->table().searches.clear();
+    foreign->searches.clear();
     next(search(join, where(clause)));
-    EXPECT_EQ(foreign->table().searches, std::vector<std::u16string>{translated});
+    EXPECT_EQ(foreign->searches, std::vector<std::u16string>{translated});
   }
 }
 
 TEST_F(Forest, SearchesAForeignTableForKeysThatItsDatabaseCanCompare) {
   insert(trees, {{}, Variant(60.0), u"lime", u"5", Variant::null()});
   insert(trees, {{}, Variant(70.0), u"lime", u"5 oaks", Variant::null()});
-  const auto foreign = make<ForeignTable, ForeignTable>(trees);
-  const auto table = query<ITable>(Ref<IDataset>(foreign));
+  const ForeignSyntax syntax(treeFile);
+  const auto foreign = wrap(trees);
   struct {
     const char16_t *field, *other;
     Variant key;
@@ -105,15 +87,42 @@ TEST_F(Forest, SearchesAForeignTableForKeysThatItsDatabaseCanCompare) {
       {u"Note", u"OBJECTID", 5, u"", {6}},  // strings and numbers are compared in memory
   };
   for (const auto& [field, other, key, clause, found] : cases) {
-    KeyField target(*table, field);
+    KeyField target(*foreign, field);
     target.relateTo(KeyField(*species, other));
     KeySearch keys(target);
     keys.add(key);
-    foreign->table().searches.clear();
+    foreign->searches.clear();
     EXPECT_EQ(oidsOf(keys.open(where(u"OBJECTID > 0").get())), found);
-    EXPECT_EQ(foreign->table().searches.size(), 1);
-    EXPECT_EQ(foreign->table().searches.front(), bothClauses(u"OBJECTID > 0", clause));
+    EXPECT_EQ(foreign->searches.size(), 1);
+    EXPECT_EQ(foreign->searches.front(), bothClauses(u"OBJECTID > 0", clause));
   }
+}
+
+TEST_F(OneFile, QuotesTheNamesInStatementsForAForeignDatabase) {
+  const ForeignSyntax syntax(treeFile);
+  const auto joined = openJoin(relationship, {.mustUseDatabase = true, .sourceFilter = where(u"Height < 50")});
+  const auto definition = ask(*query<IRelQueryTableInfo>(joined), &IRelQueryTableInfo::get_JoinQueryDef);
+  EXPECT_EQ(ask(*definition, &IQueryDefinition::get_Tables).view(),
+            u"[Trees] INNER JOIN [Species] ON [Trees].[Species] = [Species].[Code]");
+  EXPECT_EQ(oidsOf(search(joined, where(u"Trees.Height > 10"))), (Ids{2, 4}));
+
+  const auto selectStored = [&](const char16_t* clause) {
+    const auto selection = create<ISelectionSetImpl>(CLSID_Selection);
+    EXPECT_EQ(selection->Init(trees.get(), where(clause).get(), vornSelectionTypeIDs, vornSelectionOptionAll, nullptr),
+              S_OK)
+        << lastError();
+    return query<ISelectionSet>(selection);
+  };
+  const auto low = selectStored(u"Height < 50");
+  const int64_t removed = 1;
+  EXPECT_EQ(low->RemoveList(1, &removed), S_OK) << lastError();
+  Ref<ISelectionSet> both;
+  EXPECT_EQ(low->Combine(selectStored(u"Height > 20").get(), vornSetIntersection, both.out()), S_OK) << lastError();
+  EXPECT_EQ(oidsOf(searchWithin(both, where(u"Height > 30"))), Ids{4});
+
+  std::u16string clause;
+  EXPECT_EQ(CursorUtil::CreateIDWhereClause(trees.get(), species.get(), u"objectid", u"CODE", 1, clause), S_OK);
+  EXPECT_EQ(clause, u"[OBJECTID] IN (SELECT [OBJECTID] FROM [Species] WHERE [Code] = 1)");
 }
 
 }  // namespace

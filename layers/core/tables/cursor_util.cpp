@@ -106,12 +106,13 @@ HRESULT CursorUtil::CreateIDWhereClause(ITable* table, ITable* idTable, std::u16
                                         std::u16string& clause) noexcept {
   if (!table || !idTable) return E_POINTER;
   return attempt<ITable>([&] {
-    const auto dataset = query<IDataset>(idTable);
-    if (!dataset) throw Failure(E_NOINTERFACE, u"The table of ids is not a dataset.");
-    const BString name = ask(*dataset, &IDataset::get_Name);
     clause = startOfIdClause(table);
-    clause.append(u"SELECT ").append(sqlName(idField)).append(u" FROM ").append(sqlName(name.view()));
-    clause.append(u" WHERE ").append(sqlName(numberField)).append(toUtf16(fmt::format(" = {})", number)));
+    clause.append(u"SELECT ")
+        .append(columnInClause(*idTable, idField))
+        .append(u" FROM ")
+        .append(tableInClause(*idTable));
+    clause.append(u" WHERE ").append(columnInClause(*idTable, numberField));
+    clause.append(toUtf16(fmt::format(" = {})", number)));
   });
 }
 

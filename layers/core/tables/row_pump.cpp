@@ -78,7 +78,8 @@ int64_t RowPump::insertWithNewId() {
 
 void RowPump::requireNoGlobalId() const {
   if (globalIdField_ >= 0 && valueAt(*buffer_, globalIdField_).vt == VT_BSTR)
-    throw Failure(E_NOINTERFACE, u"The insert cursor cannot keep GlobalIDs, because it lacks ICursorImpl.");
+    throw Failure(E_NOINTERFACE,
+                  u"The insert cursor cannot keep GlobalIDs without ICursorImpl::InsertRowWithGlobalID.");
 }
 
 int64_t RowPump::insertWithSubstituteId() {

@@ -84,18 +84,60 @@ bool takesSqliteClauses(ITable& table) {
   return !workspace || query<ISqliteWorkspace>(workspace);
 }
 
-std::u16string columnInClause(ITable& table, std::u16string_view name) {
+namespace {
+
+// Writes names for the database of a table.
+class NameQuotes {
+ public:
   // Joins and query tables need the qualifiers of their fields, which quotes would make a part of the name.
-  const auto syntax =
-      takesSqliteClauses(table) || query<IVirtualTable>(&table) ? nullptr : query<ISQLSyntax>(workspaceOfTable(&table));
-  BString opening, closing;
-  if (!syntax || !hasValue(syntax->GetSpecialCharacter(vornSQLOpeningQuote, opening.out())) ||
-      !hasValue(syntax->GetSpecialCharacter(vornSQLClosingQuote, closing.out())) || opening.empty() || closing.empty())
-    return sqlName(name);
-  std::u16string column = opening.str();
-  for (const char16_t c : name) column.append(closing.view() == std::u16string_view(&c, 1) ? 2 : 1, c);
-  return column.append(closing.view());
+  explicit NameQuotes(ITable& table)
+      : syntax_(takesSqliteClauses(table) || query<IVirtualTable>(&table)
+                    ? nullptr
+                    : query<ISQLSyntax>(workspaceOfTable(&table))) {
+    const bool areKnown = syntax_ && hasValue(syntax_->GetSpecialCharacter(vornSQLOpeningQuote, opening_.out())) &&
+                          hasValue(syntax_->GetSpecialCharacter(vornSQLClosingQuote, closing_.out())) &&
+                          !opening_.empty() && !closing_.empty();
+    if (!areKnown) syntax_ = nullptr;
+  }
+
+  ISQLSyntax* syntax() const noexcept { return syntax_.get(); }  // null if sqlName suits the database
+  std::u16string quote(std::u16string_view name) const {
+    std::u16string result = opening_.str();
+    for (const char16_t c : name) result.append(closing_.view() == std::u16string_view(&c, 1) ? 2 : 1, c);
+    return result.append(closing_.view());
+  }
+
+ private:
+  Ref<ISQLSyntax> syntax_;
+  BString opening_, closing_;
+};
+
+}  // namespace
+
+std::u16string columnInClause(ITable& table, std::u16string_view name) {
+  const NameQuotes quotes(table);
+  if (!quotes.syntax()) return sqlName(name);
+  // A database that changes the case of names may have stored another one.
+  int32_t index = -1;
+  Ref<IField> field;
+  check(table.FindField(BString(name), &index));
+  if (index >= 0) check(ask(table, &ITable::get_Fields)->get_Field(index, field.out()));
+  return quotes.quote(field ? ask(*field, &IField::get_Name).view() : name);
 }
+
+std::u16string tableInClause(ITable& table) {
+  const BString name = ask(*queryOrThrow<IDataset>(&table), &IDataset::get_Name);
+  const NameQuotes quotes(table);
+  if (!quotes.syntax()) return sqlName(name.view());
+  BString database, owner, bare;
+  check(quotes.syntax()->ParseTableName(name, database.out(), owner.out(), bare.out()));
+  std::u16string result;
+  for (const BString* qualifier : {&database, &owner})
+    if (!qualifier->empty()) result.append(quotes.quote(qualifier->view())) += u'.';
+  return result + quotes.quote(bare.view());
+}
+
+std::u16string_view withoutIndex(ITable& table) { return takesSqliteClauses(table) ? u"+" : u""; }
 
 Variant workspacePropertyValue(IWorkspace* workspace, int32_t group, int32_t id) {
   const auto properties = query<IWorkspaceProperties>(workspace);

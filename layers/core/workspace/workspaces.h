@@ -20,6 +20,11 @@ bool takesSqliteClauses(ITable& table);
 // Returns the name of a field for where clauses on the table. Other databases get it in the quotes of their dialect:
 // they reserve other words, and may change the case of a name without quotes.
 std::u16string columnInClause(ITable& table, std::u16string_view name);
+// The same for the name of the table itself.
+std::u16string tableInClause(ITable& table);
+// Returns the operator that keeps SQLite from using an index on the column that follows, and nothing for another
+// database.
+std::u16string_view withoutIndex(ITable& table);
 // Returns VT_EMPTY if the workspace is null or does not support the property. Throws if its value cannot be read.
 Variant workspacePropertyValue(IWorkspace* workspace, int32_t group, int32_t id);
 }  // namespace vorn

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include <vorn/virtual_tables.h>
 #include <vorn/workspace.h>
 
 #include "core/schema/field_lookup.h"
@@ -84,8 +85,12 @@ std::u16string listFields(IFields& fields, std::span<const int32_t> indexes) {
 }
 
 std::u16string qualifyColumns(ITable& table, std::u16string_view whereClause) {
-  return renameColumns(table, whereClause,
-                       [&](const std::u16string& field) { return sqlName(QualifyFieldName(&table, field)); });
+  const bool isForeign = !takesSqliteClauses(table) && !query<IVirtualTable>(&table);
+  return renameColumns(table, whereClause, [&](const std::u16string& field) {
+    const std::u16string qualified = QualifyFieldName(&table, field);
+    return isForeign && qualified != field ? tableInClause(table) + u'.' + columnInClause(table, field)
+                                           : sqlName(qualified);
+  });
 }
 std::u16string unqualifyColumns(ITable& table, std::u16string_view whereClause) {
   return renameColumns(table, whereClause, [&](const std::u16string& field) { return columnInClause(table, field); });

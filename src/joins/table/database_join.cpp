@@ -93,10 +93,11 @@ Side sideOf(ITable& table) {
   const auto nested = query<IRelQueryTableInfo2>(&table);
   if (!nested) {
     if (isQuery(table)) throw Failure(error::NoDatabaseJoin, u"SQL cannot refer to a query by its name.");
-    Side side{.tables = sqlName(ask(*queryOrThrow<IDataset>(&table), &IDataset::get_Name).view())};
+    Side side{.tables = tableInClause(table)};
     const Ref<IFields> fields = ask(table, &ITable::get_Fields);
     for (int32_t i = 0, count = ask(*fields, &IFields::get_FieldCount); i < count; ++i)
-      side.columns.push_back(side.tables + u'.' + sqlName(ask(*fieldAt(*fields, i), &IField::get_Name).view()));
+      side.columns.push_back(side.tables + u'.' +
+                             columnInClause(table, ask(*fieldAt(*fields, i), &IField::get_Name).view()));
     return side;
   }
 

@@ -113,8 +113,13 @@ void requireTablesAllowed(IWorkspace* workspace) {
     throw Failure(E_FAIL, u"The workspace does not allow selections in tables.");
 }
 
-Ref<IQueryFilter> filterForSelection(int32_t id, std::string_view condition) {
-  return newFilterForChange({}, toUtf16(fmt::format("SelectionID = {}{}", id, condition)));
+SqlNames::SqlNames(ITable& table)
+    : table(toUtf8(tableInClause(table))),
+      selectionId(toUtf8(columnInClause(table, kSelectionIdField))),
+      objectId(toUtf8(columnInClause(table, kObjectIdField))) {}
+
+Ref<IQueryFilter> filterForSelection(ITable& table, int32_t id, std::string_view condition) {
+  return newFilterForChange({}, toUtf16(fmt::format("{} = {}{}", SqlNames(table).selectionId, id, condition)));
 }
 
 Ref<ICursor> openInsert(ITable& table, VARIANT_BOOL buffered) {
@@ -182,7 +187,7 @@ int32_t SelectionTables::addSelection(ITable& target) const {
 
 bool SelectionTables::hasSelection(int32_t id) const {
   int64_t count = 0;
-  const HRESULT result = selections->RowCount(filterForSelection(id).get(), &count);
+  const HRESULT result = selections->RowCount(filterForSelection(*selections, id).get(), &count);
   if (result == error::TableNotFound) return false;
   check(result);
   return count > 0;

@@ -43,7 +43,12 @@ struct SelectionTables {
 void requireTablesAllowed(IWorkspace* workspace);
 // Opens a cursor for either table. An edit session does not record what it inserts.
 Ref<ICursor> openInsert(ITable& table, VARIANT_BOOL buffered);
+// The names of either table and of its columns, as the SQL of their database writes them.
+struct SqlNames {
+  explicit SqlNames(ITable& table);
+  std::string table, selectionId, objectId;
+};
 // Matches the rows of one selection in either table. A further condition starts with " AND ".
-Ref<IQueryFilter> filterForSelection(int32_t id, std::string_view condition = {});
+Ref<IQueryFilter> filterForSelection(ITable& table, int32_t id, std::string_view condition = {});
 
 }  // namespace vorn::selections

@@ -22,31 +22,33 @@ constexpr int32_t kSelectionIdColumn = 0, kObjectIdColumn = 1;
 constexpr size_t kIdsPerStatement = 1000;
 constexpr size_t kIdsPerSearchAcross = 40;
 
+std::string deleteStatement(const SqlNames& sql, int32_t selection, const std::string& ids) {
+  return fmt::format("DELETE FROM {} WHERE {} = {} AND {} IN ({})", sql.table, sql.selectionId, selection, sql.objectId,
+                     ids);
+}
+
 // The statements that fill the empty selection `result` with a combination of two others.
-std::vector<std::string> combiningStatements(vornSetOperation operation, int32_t result, int32_t first,
-                                             int32_t second) {
-  const auto idsOf = [](int32_t id) {
-    return fmt::format("SELECT ObjectID FROM SelectedObjects WHERE SelectionID = {}", id);
+std::vector<std::string> combiningStatements(const SqlNames& sql, vornSetOperation operation, int32_t result,
+                                             int32_t first, int32_t second) {
+  const auto idsOf = [&](int32_t id) {
+    return fmt::format("SELECT {} FROM {} WHERE {} = {}", sql.objectId, sql.table, sql.selectionId, id);
   };
   const auto insertWhere = [&](const std::string& condition) {
-    return fmt::format(
-        "INSERT INTO SelectedObjects (SelectionID, ObjectID) SELECT {}, ObjectID FROM SelectedObjects WHERE {}", result,
-        condition);
+    return fmt::format("INSERT INTO {0} ({1}, {2}) SELECT {3}, {2} FROM {0} WHERE {4}", sql.table, sql.selectionId,
+                       sql.objectId, result, condition);
   };
-  const auto insertAllOf = [&](int32_t id) { return insertWhere(fmt::format("SelectionID = {}", id)); };
-  const auto removeAll = [&](const std::string& ids) {
-    return fmt::format("DELETE FROM SelectedObjects WHERE SelectionID = {} AND ObjectID IN ({})", result, ids);
-  };
+  const auto insertAllOf = [&](int32_t id) { return insertWhere(fmt::format("{} = {}", sql.selectionId, id)); };
+  const auto removeAll = [&](const std::string& ids) { return deleteStatement(sql, result, ids); };
   switch (operation) {
     case vornSetUnion:
       return {insertAllOf(second), removeAll(idsOf(first)), insertAllOf(first)};
     case vornSetIntersection:
-      return {fmt::format("{} AND ObjectID IN ({})", insertAllOf(first), idsOf(second))};
+      return {fmt::format("{} AND {} IN ({})", insertAllOf(first), sql.objectId, idsOf(second))};
     case vornSetDifference:
       return {insertAllOf(first), removeAll(idsOf(second))};
     default:  // counting the rows of an id would not do, because one selection may list it twice
-      return {insertWhere(fmt::format("SelectionID IN ({}, {}) GROUP BY ObjectID", first, second)),
-              removeAll(fmt::format("{} AND ObjectID IN ({})", idsOf(first), idsOf(second)))};
+      return {insertWhere(fmt::format("{} IN ({}, {}) GROUP BY {}", sql.selectionId, first, second, sql.objectId)),
+              removeAll(fmt::format("{} AND {} IN ({})", idsOf(first), sql.objectId, idsOf(second)))};
   }
 }
 
@@ -63,8 +65,10 @@ TableStore::~TableStore() {
   try {
     if (isPersistent_ || !exists()) return;
     OwnTransaction transaction(workspace().get());
-    for (const char* table : {"SelectedObjects", "Selections"})
-      execute(fmt::format("DELETE FROM {} WHERE SelectionID = {}", table, id_));
+    for (const Ref<ITable>& table : {tables_.selectedObjects, tables_.selections}) {
+      const SqlNames sql(*table);
+      execute(fmt::format("DELETE FROM {} WHERE {} = {}", sql.table, sql.selectionId, id_));
+    }
     transaction.commit();
   } catch (...) {
   }
@@ -95,7 +99,8 @@ void TableStore::execute(std::string_view statement) { check(workspace()->Execut
 
 int64_t TableStore::count() {
   int64_t count = 0;
-  if (exists()) check(tables_.selectedObjects->RowCount(filterForSelection(id_).get(), &count));
+  if (exists())
+    check(tables_.selectedObjects->RowCount(filterForSelection(*tables_.selectedObjects, id_).get(), &count));
   return count - std::ssize(find(hidden()));
 }
 
@@ -119,11 +124,11 @@ void TableStore::add(IdSpan ids) {
 
 void TableStore::remove(IdSpan ids) {
   if (ids.empty() || !exists()) return;
+  const SqlNames sql(*tables_.selectedObjects);
   OwnTransaction transaction(workspace().get());
   while (!ids.empty()) {
     const IdSpan batch = ids.last(std::min(ids.size(), kIdsPerStatement));
-    execute(fmt::format("DELETE FROM SelectedObjects WHERE SelectionID = {} AND ObjectID IN ({})", id_,
-                        fmt::join(batch, ",")));
+    execute(deleteStatement(sql, id_, fmt::format("{}", fmt::join(batch, ","))));
     ids = ids.first(ids.size() - batch.size());
   }
   transaction.commit();
@@ -139,9 +144,11 @@ void TableStore::show(IdSpan ids) {
 
 Ids TableStore::find(IdSpan ids) {
   Ids found;
+  if (ids.empty()) return found;
+  const std::string objectId = SqlNames(*tables_.selectedObjects).objectId;
   for (; !ids.empty(); ids = ids.subspan(std::min(ids.size(), kIdsPerStatement))) {
     const IdSpan batch = ids.first(std::min(ids.size(), kIdsPerStatement));
-    const Ids some = read(fmt::format(" AND ObjectID IN ({})", fmt::join(batch, ",")));
+    const Ids some = read(fmt::format(" AND {} IN ({})", objectId, fmt::join(batch, ",")));
     found.insert(found.end(), some.begin(), some.end());
   }
   return found;
@@ -150,7 +157,7 @@ Ids TableStore::find(IdSpan ids) {
 Ids TableStore::read(std::string_view condition) {
   Ids ids;
   if (!exists()) return ids;
-  const Ref<IQueryFilter> filter = filterForSelection(id_, condition);
+  const Ref<IQueryFilter> filter = filterForSelection(*tables_.selectedObjects, id_, condition);
   check(filter->put_SubFields(BString(kObjectIdField)));
   const Ref<ICursor> cursor = searchTable({tables_.selectedObjects, filter});
   int32_t column = -1;
@@ -171,7 +178,7 @@ Ids TableStore::shown() {
 
 bool TableStore::isLarge() {
   constexpr int32_t kMost = 1000;
-  const Ref<IQueryFilter> filter = filterForSelection(id_);
+  const Ref<IQueryFilter> filter = filterForSelection(*tables_.selectedObjects, id_);
   check(query<IQueryFilterDefinition3>(filter)->SetOffsetAndLimit(0, kMost + 1));
   int64_t count = 0;
   check(tables_.selectedObjects->RowCount(filter.get(), &count));
@@ -189,11 +196,11 @@ Ref<ICursor> TableStore::search(const RowRequest& request) {
     return searchIds(request, *idSetOf(shown()), {.size = kIdsPerSearchAcross, .failsAsEFail = true});
   std::u16string condition;
   if (FilterUse(*request.filter).hasConditions() && isLarge()) {
-    // The plus sign makes the database look up each row that satisfies the other conditions. It would otherwise read
-    // all stored ids first.
+    // SQLite then looks up each row that satisfies the other conditions. It would otherwise read all stored ids first.
+    const SqlNames sql(*tables_.selectedObjects);
     const std::u16string id = columnInClause(*target_, ask(*target_, &ITable::get_OIDFieldName).view());
-    condition =
-        toUtf16(fmt::format("({}, +{}) IN (SELECT SelectionID, ObjectID FROM SelectedObjects)", id_, toUtf8(id)));
+    condition = toUtf16(fmt::format("({}, {}{}) IN (SELECT {}, {} FROM {})", id_, toUtf8(withoutIndex(*target_)),
+                                    toUtf8(id), sql.selectionId, sql.objectId, sql.table));
   } else {
     check(CursorUtil::CreateIDWhereClause(target_.get(), tables_.selectedObjects.get(), kObjectIdField,
                                           kSelectionIdField, id_, condition));
@@ -209,7 +216,9 @@ std::shared_ptr<IdStore> TableStore::combined(vornSetOperation operation, ISelec
   OwnTransaction transaction(workspace().get());  // first, so that a failure also removes the new selection's row
   const auto result = std::make_shared<TableStore>(tables_, target_);
   if (storage) {
-    for (const std::string& statement : combiningStatements(operation, result->id_, first, second)) execute(statement);
+    for (const std::string& statement :
+         combiningStatements(SqlNames(*tables_.selectedObjects), operation, result->id_, first, second))
+      execute(statement);
   } else {
     const auto own = query<IFIDSetOperator>(idSetOf(shown()));
     result->add(readIds(*applySetOperation(operation, *own, idSetOf(idsOf(other)).get())));

@@ -46,13 +46,17 @@ std::u16string sizeCondition(const KeyField& field, std::u16string_view range) {
   return columnInClause(field.table(), field.name()) + toUtf16(fmt::format(" BETWEEN {} AND {}", least, most));
 }
 
-// Uses INSTR, because LIKE would take "%" and "_" in a keyword as wildcards.
 std::u16string keywordCondition(const KeyField& field, std::span<const std::u16string> keywords) {
   std::u16string condition;
   for (const std::u16string& keyword : keywords) {
+    std::u16string pattern = u"%";
+    for (const char16_t c : keyword) {
+      if (c == u'%' || c == u'_' || c == u'!') pattern += u'!';
+      pattern += c;
+    }
     if (!condition.empty()) condition += u" OR ";
-    condition +=
-        u"INSTR(UPPER(" + columnInClause(field.table(), field.name()) + u"), UPPER(" + sqlText(keyword) + u")) > 0";
+    condition += u"UPPER(" + columnInClause(field.table(), field.name()) + u") LIKE UPPER(" + sqlText(pattern + u'%') +
+                 u") ESCAPE '!'";
   }
   return condition;
 }
@@ -87,9 +91,9 @@ MerivalUtil::AttachmentFilters MerivalUtil::BuildQueryAttachmentsFilters(IRelati
     if (conditions.keywordsField < 0) throw Failure(error::FieldNotFound, u"The attachments have no keywords field.");
     where = bothClauses(where, keywordCondition(KeyField(*table, conditions.keywordsField), keywords));
   }
-  // The "+" keeps SQLite on the index by parent, which spares it reading the rows with their data.
+  // The index by parent spares SQLite reading the rows with their data.
   if (const auto globalIds = commaSeparated(conditions.globalIds); !globalIds.empty())
-    where = bothClauses(where, std::u16string(u"+").append(globalIdCondition(*table, globalIds)));
+    where = bothClauses(where, std::u16string(withoutIndex(*table)).append(globalIdCondition(*table, globalIds)));
 
   IFIDSet* parentIds = ask(conditions.parentIds, &IFIDSet::Count) ? &conditions.parentIds : nullptr;
   return {.parents = newFilter(parentKeyFields(relationshipClass), conditions.parentWhere, parentIds),
