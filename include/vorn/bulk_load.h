@@ -42,8 +42,9 @@ struct IGlobalIdGeneration : IUnknown {
 //
 // `source` is a name object that opens a table, and `target` is an IDatasetName with a name and a workspace name. An
 // IFeatureClassName may also name a feature dataset, which then gets the class.
-// `fields` are those of the new table, or null for the source's. They correspond to the source's fields by position,
-// so they may be renamed; another count gives E_INVALIDARG. The rows get new ObjectIDs and keep their GlobalIDs. A
+// `fields` are those of the new table, or null for the source's, which get the names that IFieldChecker suggests if the
+// workspace refuses one, such as the Trees.OBJECTID of a join. Given fields correspond to the source's by position, so
+// they may be renamed; another count gives E_INVALIDARG. The rows get new ObjectIDs and keep their GlobalIDs. A
 // feature class that lacks an ObjectID field gains one.
 //
 // `filter` may be null. The new table has only the fields that its sub-fields name, and its output spatial reference.

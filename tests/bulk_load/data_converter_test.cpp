@@ -59,6 +59,31 @@ TEST_F(DataConverterTest, AFeatureClassTakesRenamedFieldsAndGainsAnObjectId) {
   EXPECT_EQ(ask(*renamed, &IFields::get_FieldCount), 2);
 }
 
+TEST_F(DataConverterTest, ReplacesOnlyNamesThatTheWorkspaceRefuses) {
+  const auto scratch = newWorkspace(folder.file("scratch.db"), CLSID_ScratchWorkspaceFactory);
+  const auto source = newTable(scratch, u"Joined",
+                               newFields({newField(u"T.ID", vornFieldTypeOID), newField(u"T.N", vornFieldTypeInteger),
+                                          newField(u"T_N", vornFieldTypeInteger)}));
+  insert(source, {{}, 7, 8});
+  insert(source, {{}, 9, 10});
+  const auto filter = where(u"\"T.N\" > 8");
+  check(filter->put_SubFields(BString(u"T_N,\"T.N\"")));
+  ASSERT_EQ(convert(source, workspace, {}, filter), S_OK) << lastError();
+  const auto copy = openTable(workspace, u"Copy");
+  EXPECT_EQ(count(copy, where(u"T_N = 10 AND T_N_1 = 9 AND T_ID = 1")), 1);
+  EXPECT_EQ(count(copy), 1);
+
+  // A word of standard SQL that the database accepts stays as it is.
+  const auto dates = newTable(workspace, u"Dates", newFields({idField(), newField(u"Date", vornFieldTypeDate)}));
+  check(query<IDataset>(copy)->Delete());
+  ASSERT_EQ(convert(dates, workspace), S_OK) << lastError();
+  EXPECT_EQ(indexOf(openTable(workspace, u"Copy"), u"Date"), 1);
+
+  const auto given = newFields({newField(u"T.ID", vornFieldTypeOID), newField(u"T.N", vornFieldTypeInteger),
+                                newField(u"T_N", vornFieldTypeInteger)});
+  EXPECT_EQ(convert(source, target, given), error::InvalidFieldName);
+}
+
 TEST_F(DataConverterTest, CopiesSubtypesIndexesAndDomainsIntoAFeatureDataset) {
   const auto kind = newField(u"Kind", vornFieldTypeInteger), depth = newField(u"Depth", vornFieldTypeInteger);
   check(depth->putref_Domain(newRange(u"Depths", 0, 10).get()));

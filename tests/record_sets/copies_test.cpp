@@ -66,21 +66,46 @@ TEST_F(RecordSetCopyTest, RepeatedIdsCanBeSavedInAnyDatabase) {
     EXPECT_EQ(oidsOf(search(save(set, target))), (Oids{5, 6, RowPump::kFirstSubstituteId}));
 }
 
-TEST_F(RecordSetCopyTest, AFolderRepairsTheFieldsThatADatabaseRefuses) {
+TEST_F(RecordSetCopyTest, AFolderAddsTheObjectIdThatADatabaseRequires) {
   const auto files = newWorkspace(folder.file("files.db"), CLSID_FolderWorkspaceFactory);
-  const std::pair<Seed, HRESULT> cases[] = {{{.hasObjectId = false}, error::NoOidField},
-                                            {{.hasJoinedNames = true}, error::InvalidFieldName}};
-  for (const auto& [seed, refusal] : cases) {
-    const auto source = seededTable(scratch, u"Things", seed);
-    const auto set = cloneOf(recordSetOf(source));
-    drop(source);
-    Ref<ITable> table;
-    EXPECT_EQ(set->SaveAsTable(workspace.get(), BString(u"Saved"), table.out()), refusal);
-    EXPECT_EQ(tablesOf(workspace), Names{});
-    table = save(set, files);
-    ASSERT_TRUE(table);
-    EXPECT_EQ(count(table), seed.rows);
-    drop(table);
+  const auto source = seededTable(scratch, u"Things", {.hasObjectId = false});
+  const auto set = cloneOf(recordSetOf(source));
+  drop(source);
+  Ref<ITable> table;
+  EXPECT_EQ(set->SaveAsTable(workspace.get(), BString(u"Saved"), table.out()), error::NoOidField);
+  EXPECT_EQ(tablesOf(workspace), Names{});
+  EXPECT_EQ(count(save(set, files)), Seed{}.rows);
+}
+
+TEST_F(RecordSetCopyTest, TheFieldsOfAJoinGetNamesThatTheWorkspaceAccepts) {
+  seededTable(workspace, u"Things", {.rows = 4});
+  const auto visits = newTable(workspace, u"Visits", visitFields());
+  for (const int32_t thing : {3, 7, 9}) insert(visits, {{}, thing, Variant::ofDate(45000)});
+  const auto join = ask(*query<IWorkspaceOpen>(workspace), &IWorkspaceOpen::CreateQueryDefinition);
+  check(join->put_Tables(BString(u"Things, Visits")));
+  check(join->put_SubFields(BString(u"Things.OBJECTID, Things.Name, Visits.N, max(Visits.N, 5)")));
+  check(join->put_WhereClause(BString(u"Things.OBJECTID = Visits.N")));
+  const auto set = emptyRecordSet();
+  check(init(set)->SetCursorSource(join.get()));
+  const auto detached = emptyRecordSet();
+  check(init(detached)->SetCursorSource(join.get()));
+  check(detached->Detach());
+  const Names names = namesOf(ask(*detached, &IRecordSet::get_Fields));
+  const Snapshot rows = snapshotOf(detached);
+  ASSERT_EQ(rows.size(), 3u);
+
+  std::vector<Ref<ITable>> copies(1);
+  check(settings(set)->CopyToTable(VARIANT_FALSE, 0, workspace.get(), BString(u"Copied"), nullptr, copies[0].out(),
+                                   nullptr));
+  copies.push_back(save(set, workspace));
+  copies.push_back(save(set, newWorkspace(folder.file("server.db"), CLSID_ServerWorkspaceFactory)));
+  copies.push_back(save(detached, newWorkspace(folder.file("files.db"), CLSID_FolderWorkspaceFactory)));
+  for (const auto& copy : copies) {
+    EXPECT_EQ(namesOf(ask(*copy, &ITable::get_Fields)), names) << &copy - copies.data();
+    Snapshot expected = rows;
+    if (&copy == &copies.back())  // a folder numbers its rows anew
+      for (auto& row : expected) row.erase(names[0]);
+    EXPECT_TRUE(sameRows(snapshotOf(copy), expected)) << &copy - copies.data();
   }
 }
 

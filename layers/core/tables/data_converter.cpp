@@ -62,7 +62,9 @@ void convertInto(IWorkspace& workspace, ITable& source, IQueryFilter* filter, IF
   AtomicChange change(&workspace);
   renameTakenDomains(*plan.fields, workspace);
   acceptForeignValues(source, *plan.fields, plan.map);
-  const Ref<ITable> table = createTable(*plan.fields);
+  // A caller who has chosen the names learns that one is refused.
+  const auto create = [&] { return createTable(*plan.fields); };
+  const Ref<ITable> table = given ? create() : createWithCorrectNames(*plan.fields, workspace, create);
   try {
     Ref<ICursor> rows, insert;
     check(source.Search(filter, VARIANT_TRUE, rows.out()));

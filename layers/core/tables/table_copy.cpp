@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include <vorn/errors.h>
+#include <vorn/field_checker.h>
 #include <vorn/spatial_reference.h>
 #include <vorn/virtual_tables.h>
 
@@ -161,6 +162,23 @@ void copyIndexes(ITable& source, ITable& target, const std::vector<CopiedField>&
   }
 }
 
+void correctNames(IFields& fields, IWorkspace& workspace) {
+  const auto checker = createOrThrow<IFieldChecker>(CLSID_FieldChecker);
+  check(checker->putref_ValidateWorkspace(&workspace));
+  check(checker->putref_InputWorkspace(&workspace));  // otherwise every ObjectID field is renamed to OBJECTID
+  Ref<IEnumFieldError> errors;
+  Ref<IFields> corrected;
+  check(checker->Validate(&fields, errors.out(), corrected.out()));
+  for (int32_t i = 0, count = ask(fields, &IFields::get_FieldCount); i < count; ++i) {
+    const Ref<IField> field = fieldAt(fields, i);
+    const BString name = ask(*fieldAt(*corrected, i), &IField::get_Name);
+    if (ask(*field, &IField::get_Name).view() == name.view()) continue;
+    const auto copy = queryOrThrow<IFieldEdit>(cloneObject(field.get()));
+    check(copy->put_Name(name));
+    check(queryOrThrow<IFieldsEdit>(&fields)->putref_Field(i, copy.get()));
+  }
+}
+
 }  // namespace
 
 std::vector<int32_t> selectedFields(IFields& fields, IQueryFilter* filter, IUnknown* workspace) {
@@ -277,6 +295,18 @@ void acceptForeignValues(ITable& source, IFields& fields, const FieldMap& map) {
     check(length ? copy->put_Length(0) : copy->put_IsNullable(VARIANT_TRUE));
     check(queryOrThrow<IFieldsEdit>(&fields)->putref_Field(map[i], copy.get()));
   }
+}
+
+Ref<ITable> createWithCorrectNames(IFields& fields, IWorkspace& workspace, const std::function<Ref<ITable>()>& create) {
+  try {
+    return create();
+  } catch (const Failure& failure) {
+    const HRESULT result = failure.result;
+    if (result != error::InvalidFieldName && result != error::FieldNameIsKeyword && result != error::FieldExists) throw;
+  }
+  static_cast<void>(SetErrorInfo(0, nullptr));
+  correctNames(fields, workspace);
+  return create();
 }
 
 void copySubtypesAndIndexes(ITable& source, ITable& target, const FieldMap& map) {

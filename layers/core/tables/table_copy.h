@@ -3,6 +3,7 @@
 // functions throw on a failure.
 #pragma once
 
+#include <functional>
 #include <vector>
 
 #include <vorn/query.h>
@@ -42,6 +43,11 @@ std::vector<int32_t> renameTakenDomains(IFields& fields, IWorkspace& workspace);
 // strings than its fields declare, and empty strings that are read as null where no null is allowed. Replaces the
 // fields of the copy that could not take these values. `map` is that of the plan.
 void acceptForeignValues(ITable& source, IFields& fields, const FieldMap& map);
+
+// Returns the table that `create` makes with these fields. If the workspace refuses their names, such as the
+// Trees.OBJECTID of a join, the fields are replaced by copies with the names that IFieldChecker suggests, and `create`
+// is called again.
+Ref<ITable> createWithCorrectNames(IFields& fields, IWorkspace& workspace, const std::function<Ref<ITable>()>& create);
 
 // Copies the subtypes and indexes of the fields that `map` contains. Call this once the rows are in the table. Does
 // nothing if the source is not a stored table.

@@ -1,7 +1,6 @@
 #include "records/set/own_rows.h"
 
 #include <algorithm>
-#include <iterator>
 #include <unordered_set>
 
 #include <vorn/errors.h>
@@ -30,9 +29,8 @@ bool isScratchWorkspace(IWorkspace* workspace) {
   return MerivalUtil::factoryClassOf(workspace) == CLSID_ScratchWorkspaceFactory;
 }
 
-// Replaces names that are empty or repeated. Returns the indexes of the changed fields.
-std::vector<int32_t> adaptToScratch(IFields& fields) {
-  std::vector<int32_t> changed;
+// Replaces names that are empty or repeated.
+void adaptToScratch(IFields& fields) {
   std::unordered_set<std::u16string, FoldCaseHash, FoldCaseEqual> names;
   for (int32_t i = 0, count = ask(fields, &IFields::get_FieldCount); i < count; ++i) {
     const auto field = queryOrThrow<IFieldEdit>(fieldAt(fields, i));
@@ -42,9 +40,7 @@ std::vector<int32_t> adaptToScratch(IFields& fields) {
     while (fieldIndexOf(fields, name) != -1) name += u'_';
     check(field->put_Name(BString(name)));
     check(queryOrThrow<IFieldsEdit>(&fields)->putref_Field(i, field.get()));
-    changed.push_back(i);
   }
-  return changed;
 }
 
 bool hasObjectId(IRow& row) {
@@ -93,12 +89,17 @@ void OwnRows::moveToTable(const ScratchSettings& settings) {
   const Ref<IWorkspace> workspace = settings.workspace ? settings.workspace : defaultScratchWorkspace();
   const Ref<IFields> columns = copyOfFields(*fields_);
   AtomicChange change(workspace.get());
-  std::vector<int32_t> adapted = renameTakenDomains(*columns, *workspace);
-  if (isScratchWorkspace(workspace.get())) std::ranges::copy(adaptToScratch(*columns), std::back_inserter(adapted));
-  NewTable stored(createWithFreeName(*workspace, settings.tableName, *columns));
+  const std::vector<int32_t> withOtherDomain = renameTakenDomains(*columns, *workspace);
+  if (isScratchWorkspace(workspace.get())) adaptToScratch(*columns);
+  NewTable stored(createWithCorrectNames(*columns, *workspace,
+                                         [&] { return createWithFreeName(*workspace, settings.tableName, *columns); }));
   std::vector<AdaptedField> described;
-  for (const int32_t i : adapted)
-    described.push_back({ask(*fieldAt(*columns, i), &IField::get_Name).str(), fieldAt(*fields_, i)});
+  for (int32_t i = 0, count = ask(*columns, &IFields::get_FieldCount); i < count; ++i) {
+    const Ref<IField> field = fieldAt(*fields_, i);
+    const BString column = ask(*fieldAt(*columns, i), &IField::get_Name);
+    if (std::ranges::count(withOtherDomain, i) || ask(*field, &IField::get_Name).view() != column.view())
+      described.push_back({column.str(), field});
+  }
   Ref<IFields> storedColumns = ask(*stored, &ITable::get_Fields), storedFields = describe(storedColumns, described);
   ArrivalOrder order;
   std::vector<int64_t> ids;

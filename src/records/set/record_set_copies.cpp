@@ -103,20 +103,19 @@ RowPump::Ids idsToSave(const RecordSource& source) {
   return allowsObjectIds(workspace.get()) ? RowPump::Ids::Keep : RowPump::Ids::KeepIfFirstRowHasOne;
 }
 
-void pumpRows(const CopiedRows& rows, ITable& table, RowPump::Ids ids) {
+void pumpRows(const CopiedRows& rows, ITable& table, const FieldMap& map, RowPump::Ids ids) {
   Ref<ICursor> insert;
   check(queryOrThrow<IClassRowWrite>(&table)->CreateInsertCursor(VARIANT_TRUE, insert.out()));
-  RowPump pump(rows.layout(), *insert, *ask(table, &ITable::CreateRowBuffer), ids);
+  RowPump pump(map, *insert, *ask(table, &ITable::CreateRowBuffer), ids);
   pump.pushAll(rows.cursor());
   pump.flush();
 }
 
-// Matches the fields by name, because the copy may have fewer fields or additional ones.
-void copySettings(const RecordSet& set, ITable& copy) {
+// `fields` are those of the copy, but with the names of the source. Fields are matched by name, because the copy may
+// have fewer or additional ones.
+void copySettings(const RecordSet& set, ITable& copy, IFields& fields) {
   const Ref<ITable> source = set.state().source.storedTable();
-  if (!source) return;
-  const Ref<IFields> from = ask(*source, &ITable::get_Fields), to = ask(copy, &ITable::get_Fields);
-  copySubtypesAndIndexes(*source, copy, mapFieldsByName(*from, *to));
+  if (source) copySubtypesAndIndexes(*source, copy, mapFieldsByName(*ask(*source, &ITable::get_Fields), fields));
 }
 
 Ref<ITable> createAndFill(RecordSet& set, IWorkspace& workspace, std::u16string_view name) {
@@ -127,17 +126,21 @@ Ref<ITable> createAndFill(RecordSet& set, IWorkspace& workspace, std::u16string_
   renameTakenDomains(*fields, workspace);
   if (const Ref<ITable> source = set.state().source.storedTable())
     acceptForeignValues(*source, *fields, mapFieldsByName(*ask(*source, &ITable::get_Fields), *fields));
-  Ref<ITable> created;
-  check(createTableFor(workspace, name, *fields, created));
-  NewTable table(std::move(created));
+  const Ref<IFields> columns = copyOfFields(*fields);  // which may get other names
+  NewTable table(createWithCorrectNames(*columns, workspace, [&] {
+    Ref<ITable> created;
+    check(createTableFor(workspace, name, *columns, created));
+    return created;
+  }));
+  const FieldMap map = mapFieldsByName(rows.layout(), *fields);
   if (MerivalUtil::factoryClassOf(&workspace) == CLSID_ServerWorkspaceFactory) {
     SuspendedIdGeneration suspended(*table);
-    pumpRows(rows, *table, RowPump::Ids::Keep);
+    pumpRows(rows, *table, map, RowPump::Ids::Keep);
     suspended.resume();
   } else {
-    pumpRows(rows, *table, idsToSave(set.state().source));
+    pumpRows(rows, *table, map, idsToSave(set.state().source));
   }
-  copySettings(set, *table);
+  copySettings(set, *table, *fields);
   change.commit();
   return table.keep();
 }
@@ -185,7 +188,7 @@ Ref<ITable> saveThroughConverter(RecordSet& set, IWorkspace& workspace, BSTR nam
   const auto part = cloneOf(Ref<IRecordSet2>(&set));
   AtomicChange change(&workspace);
   NewTable table(convertTable(*implementationOf<RecordSet>(part.get()), workspace, name));
-  copySettings(set, *table);
+  copySettings(set, *table, *ask(*part, &IRecordSet::get_Fields));
   change.commit();
   return table.keep();
 }
