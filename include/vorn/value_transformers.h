@@ -30,8 +30,12 @@ struct IValueTransformer : IUnknown {
 // given format, and keeps its type.
 struct ITimeValueTransformer : IValueTransformer {
   static constexpr Guid iid{"42CD17E3-08E1-4F81-AF98-5BEAB4CB2ABC"};
-  // Either name may be empty. `format` is a pattern such as "yyyyMMddHHmmss". If a reference is null, the arguments
-  // are stored but the result is E_INVALIDARG.
+  // Either name may be empty. `format` says how strings and numbers represent a time:
+  //   ""                                               2024-05-06T07:08:09
+  //   yyyy, yyyyMM, yyyyMMdd, yyyyMMddHHmmss
+  //   yyyy-MM, yyyy-MM-dd, yyyy-MM-dd HH:mm:ss
+  //   yyyy/MM/dd, dd.MM.yyyy, MM/dd/yyyy               each also followed by " HH:mm:ss"
+  // If a reference is null or the format is another one, the arguments are stored but the result is E_INVALIDARG.
   virtual HRESULT SetTimeFields(BSTR timeField, BSTR endTimeField, ITimeReference* source, ITimeReference* target,
                                 BSTR format) noexcept = 0;
   // From now on the list takes precedence over the two names. The format is kept. E_INVALIDARG for a null argument.

@@ -136,6 +136,8 @@ TEST_F(TimeTransformerTest, ConvertsACopyOrTheRowItself) {
   EXPECT_EQ(transformer->TransformRowInPlace(nullptr), E_INVALIDARG);
   EXPECT_EQ(transformer->SetTimeFields(BString(u"Began"), nullptr, utc.get(), nullptr, nullptr), E_INVALIDARG);
   EXPECT_EQ(transformer->TransformRowInPlace(row.get()), E_INVALIDARG);
+  EXPECT_EQ(transformer->SetTimeFields(BString(u"Ended"), nullptr, utc.get(), tokyo.get(), BString(u"dd/MM/yyyy")),
+            E_INVALIDARG);
 }
 
 TEST_F(TimeTransformerTest, LeavesDaysAndTimesOfDayAsTheyAre) {

@@ -68,7 +68,9 @@ class TimeValueTransformer final
     format_ = MerivalUtil::GetTimeStringFormatEnum(view(format));
     RETURN_IF_FAILED(keep(timeField_, timeField));
     RETURN_IF_FAILED(keep(endTimeField_, endTimeField));
-    return source && target ? S_OK : refuse<ITimeValueTransformer>(E_INVALIDARG, kNoReference);
+    if (!source || !target) return refuse<ITimeValueTransformer>(E_INVALIDARG, kNoReference);
+    if (format_ == vornTimeFormatUnknown) return refuse<ITimeValueTransformer>(E_INVALIDARG, u"The format is unknown.");
+    return S_OK;
   }
   HRESULT SetFieldList(IStringArray* fields, ITimeReference* source, ITimeReference* target) noexcept override {
     if (!fields) return refuse<ITimeValueTransformer>(E_INVALIDARG, u"The list of fields is missing.");
