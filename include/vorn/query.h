@@ -39,6 +39,8 @@ struct IQueryFilter : IUnknown {
   // - Stored dates include the time, so equality needs it too: Planted = '1970-01-01 00:00:00'.
   // - Times need their seconds.
   // - GUIDs need their braces.
+  // - A Single has only about seven digits, so its 0.3 differs from the 0.3 in a clause. To find it, write a range:
+  //   Acidity BETWEEN 0.299999 AND 0.300001.
   // - Timestamps with a UTC offset are compared as text. For the order in time, convert them to UTC:
   //   datetime(Taken) > '2024-05-06 10:30:00'.
   // - There are no parameters. Double every single quote in a string that you put into a clause.

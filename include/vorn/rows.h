@@ -49,10 +49,12 @@ struct IRowBuffer : IUnknown {
   //   dates     2024-05-31, 13:05, 13:05:07.25, or a day and a time with a blank or a T between them. A Z at the end
   //             is ignored, because dates have no time zone.
   //   GUIDs     with or without braces; the field holds them with braces
+  // Timestamps, like all objects, do not convert from or to strings: set an ITimestampOffset, which reads and writes
+  // them.
   // Group separators and other forms of dates, such as "05/06/2024", are refused. When a number or a date becomes a
   // string, it gets the same form, and every such string can be read back. The library converts the values of
-  // documents, domains and other settings in the same way. Like VARIANT_TRUE, the true of a JSON document is -1 in a
-  // number field.
+  // documents, domains and other settings in the same way. Like VARIANT_TRUE, the true of a default value in JSON is
+  // -1 in a number field.
   virtual HRESULT put_Value(int32_t index, const VARIANT* value) noexcept = 0;
   virtual HRESULT get_Fields(IFields** fields) noexcept = 0;
 };

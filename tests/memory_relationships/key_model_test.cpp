@@ -78,6 +78,15 @@ Variant dayAsString(int n) { return toUtf16(sqlDate(dayKey(n).date, vornFieldTyp
 Variant halfDayKey(int n) { return Variant::ofDate(45000 + n / 2.0); }
 Variant tenthKey(int n) { return n / 10.0; }
 Variant tenthAsString(int n) { return toUtf16(fmt::to_string(n / 10.0)); }
+Variant halfDayAsString(int n) {
+  const std::string text = sqlDate(halfDayKey(n).date);
+  return toUtf16(n % 4 ? text : text.substr(0, 10));  // without the time at midnight
+}
+Variant tenthSingle(int n) { return static_cast<float>(n / 10.0); }
+Variant singleAsString(int n) {
+  const float single = tenthSingle(n).fltVal;
+  return toUtf16(n % 3 ? fmt::to_string(single) : fmt::format("{:.17g}", double{single}));
+}
 
 struct KeyColumn {
   vornFieldType type;
@@ -113,6 +122,14 @@ const KeyCase kMixedKeyCases[] = {
      {vornFieldTypeGUID, guidKey},
      "p.{} = t.Code COLLATE NOCASE"},
     {"StringAndDateOnly", {vornFieldTypeString, dayAsString}, {vornFieldTypeDateOnly, dayKey}},
+    {"StringAndSingle",
+     {vornFieldTypeString, singleAsString},
+     {vornFieldTypeSingle, tenthSingle},
+     "abs(p.{} - t.Code) < 0.001"},
+    {"StringAndDate",
+     {vornFieldTypeString, halfDayAsString},
+     {vornFieldTypeDate, halfDayKey},
+     "julianday(p.{}) = julianday(t.Code)"},
     {"DateAndDateOnly",
      {vornFieldTypeDate, halfDayKey},
      {vornFieldTypeDateOnly, dayKey},

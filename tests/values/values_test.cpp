@@ -297,6 +297,8 @@ TEST_P(WorkspaceKindTest, InsertRowConvertsValuesLikePutValue) {
       {vornFieldTypeDate, Variant::ofDate(kDay), vornFieldTypeTimestampOffset, E_INVALIDARG},
       {vornFieldTypeString, u"text", vornFieldTypeBlob, E_INVALIDARG},
       {vornFieldTypeString, u"soon", vornFieldTypeDate, error::ValueTypeMismatch},
+      {vornFieldTypeDate, Variant::ofDate(kDay), vornFieldTypeString, S_OK, u"2024-05-31"},
+      {vornFieldTypeTimeOnly, Variant::ofDate(0), vornFieldTypeString, S_OK, u"00:00:00"},
       {vornFieldTypeDate, Variant::ofDate(kDay + kTime), vornFieldTypeTimeOnly, S_OK, Variant::ofDate(kTime)},
       {vornFieldTypeDate, Variant::ofDate(kDay + 1 - 1e-11), vornFieldTypeDateOnly, S_OK, Variant::ofDate(kDay + 1)},
   };

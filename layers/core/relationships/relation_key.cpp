@@ -51,10 +51,23 @@ std::optional<std::u16string> numberText(auto number) {
   return toUtf16(fmt::format("{:.17g}", wide));
 }
 
+// Returns the number that a Single stands for when it is written with a few digits: 0.3, and not 0.30000001192092896.
+double decimalOf(float single) {
+  std::string digits;
+  appendValue(digits, single);
+  double decimal = 0;
+  check(readValue(digits, decimal));
+  return decimal;
+}
+
+Ref<ITimestampOffset> timestampIn(const VARIANT& value) {
+  return value.vt == VT_UNKNOWN ? query<ITimestampOffset>(value.punkVal) : nullptr;
+}
+
 // Returns the characters of a string or of a timestamp with an offset.
 std::u16string charactersOf(const VARIANT& value) {
   if (value.vt == VT_BSTR) return std::u16string(view(value.bstrVal));
-  const auto timestamp = value.vt == VT_UNKNOWN ? query<ITimestampOffset>(value.punkVal) : nullptr;
+  const auto timestamp = timestampIn(value);
   if (!timestamp) throw Failure(error::ValueTypeMismatch, u"A value of this type cannot be a key.");
   return ask(*timestamp, &ITimestampOffset::get_Text).str();
 }
@@ -79,6 +92,7 @@ int32_t indexOfKey(auto& tableOrFields, std::u16string_view name) {
 
 std::optional<std::u16string> exactSqlText(const VARIANT& value, vornFieldType type) {
   if (value.vt == VT_DATE) return toUtf16(sqlDate(value.date, type));
+  if (const auto timestamp = timestampIn(value)) return ask(*timestamp, &ITimestampOffset::get_Text).str();
   std::optional<std::u16string> text;
   withNumber(value, [&](auto number) { text = numberText(number); });
   return text;
@@ -154,12 +168,18 @@ std::optional<RelationKey> KeyField::keyOfNumber(Number number) const {
 std::optional<RelationKey> KeyField::keyOfString(std::u16string_view text) const {
   if (!comparesNumbers_) {
     constexpr size_t kDayLength = std::u16string_view(u"2024-05-31").size();
-    if (mayLackTime() && text.size() == kDayLength) return std::nullopt;  // a search would take it for midnight
+    if (relatesStringTo(vornFieldTypeDate) && text.size() == kDayLength)
+      return RelationKey(sqlText(std::u16string(text) += u" 00:00:00"), ignoresCase_);
     if (isGuid(type_) && !takesSqliteClauses_ && !FdaCoreUtil::ValidateGuidFormat(text))
       return std::nullopt;  // other databases refuse to compare it
     return RelationKey(sqlText(text), ignoresCase_);
   }
   const std::string digits = toUtf8(text);
+  float single = 0;
+  if (relatesStringTo(vornFieldTypeSingle) && succeeded(readValue(digits, single)) && std::isfinite(single)) {
+    double written = 0;
+    if (succeeded(readValue(digits, written)) && written == decimalOf(single)) return keyOfNumber(single);
+  }
   int64_t integer = 0;
   if (succeeded(readValue(digits, integer))) return RelationKey(integer);
   double real = 0;
@@ -199,14 +219,21 @@ std::u16string KeyField::condition(std::span<const RelationKey> keys) const {
   else if (isOdd || isConverted_)
     clause += isConverted_ ? u" COLLATE NOCASE" : u" COLLATE BINARY";
   const std::u16string converted = clause;
-  const bool isList = keys.size() > 1 || mayLackTime();
+  const bool holdsSingles = type_ == vornFieldTypeString && other_ == vornFieldTypeSingle;
+  const bool isList = keys.size() > 1 || mayLackTime() || holdsSingles;
   clause += isList ? u" IN (" : u" = ";
   for (const RelationKey& key : keys) {
     if (&key != keys.data()) clause += u',';
     key.appendTo(clause);
-    constexpr std::u16string_view kMidnight = u" 00:00:00'";
-    if (mayLackTime() && key.literal_.ends_with(kMidnight))
-      clause += u',' + key.literal_.substr(0, key.literal_.size() - kMidnight.size()) + u'\'';
+    constexpr std::u16string_view kEnd = u" 00:00:00'";
+    if (mayLackTime() && key.literal_.ends_with(kEnd))
+      clause += u',' + key.literal_.substr(0, key.literal_.size() - kEnd.size()) + u'\'';
+    if (!holdsSingles) continue;
+    // The string may stand for the exact value or, as one that the library has copied, for the short one.
+    std::u16string number;
+    key.appendTo(number);
+    if (float single = 0; succeeded(readValue(toUtf8(number), single)))
+      clause += u',' + numberText(decimalOf(single)).value();
   }
   if (isList) clause += u')';
   // The cast takes "5 oaks" for 5, but this comparison does not.
@@ -216,7 +243,10 @@ std::u16string KeyField::condition(std::span<const RelationKey> keys) const {
 
 bool KeyField::comparesInSql(const KeyField& other) const noexcept {
   if (std::max(comparison_, other.comparison_) >= ColumnComparison::IgnoringCase) return false;
-  if (type_ == vornFieldTypeString || other.type_ == vornFieldTypeString) return !isGuid(type_) && !isGuid(other.type_);
+  if (type_ == vornFieldTypeString || other.type_ == vornFieldTypeString) {
+    const vornFieldType related = type_ == vornFieldTypeString ? other.type_ : type_;
+    return !isGuid(related) && related != vornFieldTypeDate && related != vornFieldTypeSingle;
+  }
   return type_ == other.type_ || !isDateType(type_) || !isDateType(other.type_);
 }
 

@@ -90,9 +90,13 @@ class KeyField {
   std::optional<RelationKey> keyOfNumber(Number number) const;
   std::optional<RelationKey> keyOfString(std::u16string_view text) const;
   std::optional<RelationKey> keyOfDate(double date) const;
+  bool relatesStringTo(vornFieldType type) const noexcept {
+    return (type_ == type && other_ == vornFieldTypeString) || (type_ == vornFieldTypeString && other_ == type);
+  }
   // Whether the column holds dates of which some have no time.
   bool mayLackTime() const noexcept {
-    return type_ == vornFieldTypeDate && comparison_ == ColumnComparison::Differently;
+    return (type_ == vornFieldTypeDate && comparison_ == ColumnComparison::Differently) ||
+           (type_ == vornFieldTypeString && other_ == vornFieldTypeDate);
   }
 
   Ref<ITable> table_;
@@ -109,8 +113,8 @@ class KeyField {
 // False for null, and for values that KeyField::keyOf refuses, such as blobs and shapes.
 bool canBeKey(const VARIANT& value) noexcept;
 
-// Formats a number, or a date for a field of the given type, as exact SQL text without quotes. Returns nullopt for a
-// value of any other type, and for NaN.
+// Formats a number, a timestamp, or a date for a field of the given type, as exact SQL text without quotes. Returns
+// nullopt for a value of any other type, and for NaN.
 std::optional<std::u16string> exactSqlText(const VARIANT& value, vornFieldType type);
 
 }  // namespace vorn

@@ -6,6 +6,7 @@
 
 #include "core/schema/field_types.h"
 #include "core/schema/guid_braces.h"
+#include "core/sql/sql_values.h"
 #include "framework/text/utf8.h"
 #include "platform/answer.h"
 #include "platform/values/date.h"
@@ -17,6 +18,11 @@ double dateForField(double date, vornFieldType type) noexcept {
   if (type == vornFieldTypeDate && date > -1 && date < 0) return -date;  // the same time of day 0
   if (type == vornFieldTypeDateOnly) return partOfDate(date, DateParts::Day);
   return type == vornFieldTypeTimeOnly ? partOfDate(date, DateParts::Time) : date;
+}
+
+std::u16string stringOfDate(double date, IField& from) {
+  const std::string text = sqlDate(date, ask(from, &IField::get_Type));
+  return toUtf16(text.ends_with(" 00:00:00") ? sqlDate(date, vornFieldTypeDateOnly) : text);
 }
 
 HRESULT convertToField(const VARIANT& value, vornFieldType type, Variant& converted) noexcept {
@@ -44,10 +50,16 @@ HRESULT convertToField(const VARIANT& value, vornFieldType type, Variant& conver
   return S_OK;
 }
 
+std::u16string detailOfRefusal(HRESULT result, std::u16string_view fieldName) {
+  std::u16string detail(fieldName);
+  if (result == E_INVALIDARG) detail += u" takes only objects, such as an ITimestampOffset or a stream";
+  return detail;
+}
+
 Variant convertedToField(const VARIANT& value, vornFieldType type, std::u16string_view fieldName) {
   Variant converted;
   if (const HRESULT result = convertToField(value, type, converted); failed(result))
-    throw Failure(result, std::u16string(fieldName));
+    throw Failure(result, detailOfRefusal(result, fieldName));
   return converted;
 }
 

@@ -1,6 +1,7 @@
 // The values that a field can store.
 #pragma once
 
+#include <string>
 #include <string_view>
 
 #include <vorn/ref.h>
@@ -12,11 +13,17 @@ namespace vorn {
 // that is read back from the database.
 double dateForField(double date, vornFieldType type) noexcept;
 
+// Returns the string that a String field gets for a date that is copied from this field. The time of a date at midnight
+// is omitted; KeyField takes both forms for the same date.
+std::u16string stringOfDate(double date, IField& from);
+
 // Converts a value to the form in which a field of the type holds it. Null and an empty GUID become VT_NULL. Returns
 // error::ValueTypeMismatch if the value has no such form, error::FieldError if a string is not a GUID, and E_INVALIDARG
 // if the field holds objects and the value is none. `converted` must be empty.
 [[nodiscard]] HRESULT convertToField(const VARIANT& value, vornFieldType type, Variant& converted) noexcept;
-// Does the same, and throws with the field's name as the detail.
+// Returns the detail for such a failure: the field's name, and what it takes if that is unclear.
+std::u16string detailOfRefusal(HRESULT result, std::u16string_view fieldName);
+// Converts the value in the same way, and throws on a failure.
 Variant convertedToField(const VARIANT& value, vornFieldType type, std::u16string_view fieldName);
 
 struct FieldLimits {

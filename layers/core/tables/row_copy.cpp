@@ -8,6 +8,7 @@
 #include "core/errors.h"
 #include "core/schema/field_lookup.h"
 #include "core/schema/field_types.h"
+#include "core/schema/stored_values.h"
 #include "core/tables/row_factory.h"
 #include "framework/cloning/cloning.h"
 #include "framework/collections/list_size.h"
@@ -97,6 +98,8 @@ void PlannedRow::fill(IRowBuffer& source) {
   for (const FieldPlan::Step& step : plan_.steps_) {
     Variant value;
     if (step.from >= 0) check(source.get_Value(step.from, &value));
+    if (value.vt == VT_DATE && step.type == vornFieldTypeString)
+      value = stringOfDate(value.date, *fieldAt(*ask(source, &IRowBuffer::get_Fields), step.from));
     write(step, std::move(value));
   }
 }

@@ -77,12 +77,12 @@ std::optional<long double> parse(std::u16string_view text, VARTYPE type, uint32_
 
 // --- Values to strings --------------------------------------------------------------------------
 
-// Omits the time at midnight, and the day of a time without a date, which is day 0.
+// Omits the day of a time without a date, which is day 0, and otherwise the time at midnight.
 std::string formatDate(double date) {
   if (!hasDateText(date)) throw Failure(DISP_E_OVERFLOW);
+  if (std::trunc(date) == 0) return dateText(date, DateParts::Time);
   const std::string text = dateText(date);
-  if (text.ends_with(" 00:00:00")) return dateText(date, DateParts::Day);
-  return std::trunc(date) == 0 ? dateText(date, DateParts::Time) : text;
+  return text.ends_with(" 00:00:00") ? dateText(date, DateParts::Day) : text;
 }
 
 BString format(const VARIANT& value, long double number) {

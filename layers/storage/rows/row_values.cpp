@@ -14,6 +14,8 @@ const VARIANT& RowValues::value(int field) const noexcept {
   return slot ? slot->value : none;
 }
 
+Ref<IField> RowValues::sourceOf(int field) const { return fieldNamed(*given_, table_->fields[field].name); }
+
 void RowValues::read(IRowBuffer& buffer) {
   const auto row = query<IRowSetup>(&buffer);
   if (!row) return copy(buffer);
@@ -50,6 +52,7 @@ void RowValues::copy(IRowBuffer& buffer) {
 
 // Fields are matched by name, because the buffer may predate a schema change or belong to another table.
 void RowValues::matchFields(IFields& fields, std::span<const int32_t> slotOfField) {
+  given_ = &fields;
   slotOfField_.assign(table_->fields.size(), -1);
   for (size_t i = 0; i < table_->fields.size(); ++i) {
     auto same = static_cast<int32_t>(i);

@@ -26,6 +26,8 @@ class RowValues {
   }
   // Returns VT_EMPTY if the buffer does not carry the field.
   const VARIANT& value(int field) const noexcept;
+  // Returns the buffer's own field, whose type may differ from that of the table's. The buffer must carry it.
+  Ref<IField> sourceOf(int field) const;
 
  private:
   // Without `slotOfField`, each field's value is in the slot of the same index.
@@ -33,6 +35,7 @@ class RowValues {
   void copy(IRowBuffer& buffer);
 
   const std::shared_ptr<const TableSchema> table_;
+  Ref<IFields> given_;            // those of the buffer
   Ref<IFields> fields_;           // the collection that slotOfField_ was computed for, or null
   std::vector<int> slotOfField_;  // -1 if the buffer lacks the field
   const RowValueSlot* slots_ = nullptr;

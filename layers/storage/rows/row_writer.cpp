@@ -62,8 +62,9 @@ void RowWriter::requireKept(const FieldSchema& field, std::u16string_view text) 
                                          field.numericColumnType + u", as numeric.");
 }
 
-void RowWriter::bind(Statement& statement, int parameter, int field, const VARIANT& value, Nulls nulls) {
+void RowWriter::bind(Statement& statement, int parameter, int field, const RowValues& values, Nulls nulls) {
   const FieldSchema& schema = table_->fields[field];
+  const VARIANT& value = values.value(field);
   if (schema.type == vornFieldTypeGeometry) {
     requireStorable(schema, value, nulls);
     return bindShape(statement, parameter, field, value);
@@ -74,7 +75,9 @@ void RowWriter::bind(Statement& statement, int parameter, int field, const VARIA
   if (!isCopiedGuid && !isInForm(schema.type, value)) {
     // The buffer predates a schema change or belongs to another table. The database would store its value as it is, and
     // searches could not read the row.
-    converted = convertedToField(value, schema.type, schema.name);
+    converted = value.vt == VT_DATE && schema.type == vornFieldTypeString
+                    ? Variant(stringOfDate(value.date, *values.sourceOf(field)))
+                    : convertedToField(value, schema.type, schema.name);
     stored = &converted;
   }
   requireStorable(schema, *stored, nulls);
@@ -175,7 +178,7 @@ int64_t RowWriter::insert(const RowValues& values, int64_t id, std::u16string_vi
     else if (i == table_->globalId)
       bindGuid(insert_, i + 1, globalId, memory_[i]);
     else if (!table_->isMeasure(i))
-      bind(insert_, i + 1, i, values.value(i), nulls);
+      bind(insert_, i + 1, i, values, nulls);
   }
   for (const int field : {table_->length, table_->area})
     if (field >= 0) bindMeasure(insert_, field + 1, field);
@@ -225,7 +228,7 @@ void RowWriter::bindUpdate(Statement& update, const std::vector<int>& fields, co
     if (table_->isMeasure(field))
       bindMeasure(update, ++parameter, field);
     else
-      bind(update, ++parameter, field, values.value(field), Nulls::Refused);
+      bind(update, ++parameter, field, values, Nulls::Refused);
   }
 }
 

@@ -49,7 +49,7 @@ class RowWriter {
   void requireStorable(const FieldSchema& field, const VARIANT& value, Nulls nulls) const;
   // Throws error::FieldError if the column would store the string as a number that is read back as another string.
   void requireKept(const FieldSchema& field, std::u16string_view text) const;
-  void bind(Statement& statement, int parameter, int field, const VARIANT& value, Nulls nulls);
+  void bind(Statement& statement, int parameter, int field, const RowValues& values, Nulls nulls);
   void bindShape(Statement& statement, int parameter, int field, const VARIANT& value);
   void checkShapeType(IGeometry& shape) const;
   void bindMeasure(Statement& statement, int parameter, int field);

@@ -10,6 +10,7 @@
 
 #include "core/errors.h"
 #include "core/schema/field_lookup.h"
+#include "core/schema/stored_values.h"
 #include "core/tables/cursors.h"
 #include "core/tables/new_ids.h"
 #include "core/workspace/workspaces.h"
@@ -254,7 +255,9 @@ void ObjectCursor::copyValues(IRowBuffer* from, IRow* to) {
     if (index == oidField_ || index == globalIdField_) continue;
     const int32_t place = placeOf(index, *wanted, *given);
     if (place < 0) continue;
-    if (const Variant value = valueAt(*from, place); value.vt != VT_EMPTY) {
+    if (Variant value = valueAt(*from, place); value.vt != VT_EMPTY) {
+      if (value.vt == VT_DATE && ask(*fieldAt(*wanted, index), &IField::get_Type) == vornFieldTypeString)
+        value = stringOfDate(value.date, *fieldAt(*given, place));
       const auto geometry = objectIn<IGeometry>(value);
       check(index == shapeField ? feature->SetShape(geometry.get()) : target->WriteValue(index, &value));
     }

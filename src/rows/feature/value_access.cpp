@@ -81,7 +81,10 @@ HRESULT ValueAccess::fitValue(int32_t index, IField& field, vornFieldType type, 
     return geometry || !value.punkVal ? S_OK : refuseField<IRowBuffer>(E_NOINTERFACE, field);
   }
   if (const HRESULT result = convertToField(value, type, fitted); failed(result))
-    return refuseField<IRowBuffer>(result, field);
+    return guard([&] {
+      const BString name = ask(field, &IField::get_Name);
+      return refuse<IRowBuffer>(result, detailOfRefusal(result, MerivalUtil::GetUnQualifiedNameForServer(name.view())));
+    });
   if (fitted.vt != VT_NULL) return S_OK;
   VARIANT_BOOL nullable = VARIANT_FALSE;
   RETURN_IF_FAILED(field.get_IsNullable(&nullable));
