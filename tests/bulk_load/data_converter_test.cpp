@@ -84,6 +84,20 @@ TEST_F(DataConverterTest, ReplacesOnlyNamesThatTheWorkspaceRefuses) {
   EXPECT_EQ(convert(source, target, given), error::InvalidFieldName);
 }
 
+TEST_F(DataConverterTest, ADateBecomesAStringByTheTypeOfItsField) {
+  const auto dates = newFields({idField(), newField(u"OnDay", vornFieldTypeDateOnly),
+                                newField(u"Closes", vornFieldTypeTimeOnly), newField(u"Seen", vornFieldTypeDate)});
+  const auto source = newTable(workspace, u"Dates", dates);
+  const auto first = Variant::ofDate(0);
+  insert(source, {{}, first, first, first});
+  const auto strings = newFields({idField(), newField(u"OnDay", vornFieldTypeString),
+                                  newField(u"Closes", vornFieldTypeString), newField(u"Seen", vornFieldTypeString)});
+  ASSERT_EQ(convert(source, target, strings), S_OK) << lastError();
+  const auto row = getRow(openTable(target, u"Copy"), 1);
+  const char16_t* const expected[] = {u"1899-12-30", u"00:00:00", u"1899-12-30"};
+  for (int32_t i = 0; i < 3; ++i) EXPECT_EQ(view(valueOf(row, i + 1).bstrVal), expected[i]);
+}
+
 TEST_F(DataConverterTest, CopiesSubtypesIndexesAndDomainsIntoAFeatureDataset) {
   const auto kind = newField(u"Kind", vornFieldTypeInteger), depth = newField(u"Depth", vornFieldTypeInteger);
   check(depth->putref_Domain(newRange(u"Depths", 0, 10).get()));
