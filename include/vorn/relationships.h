@@ -54,7 +54,8 @@ struct IEnumRelationship : IUnknown {
   virtual HRESULT Reset() noexcept = 0;                             // searches again
 };
 
-// Pairs of a source row and a row related to it, grouped by source in the order of the sources.
+// Pairs of a source row and a row related to it, grouped by source in the order of the sources. They are read ahead, so
+// a row that is changed or deleted meanwhile may still be returned as it was.
 struct IRelClassEnumRowPairs : IUnknown {
   static constexpr Guid iid{"A53A808E-13C4-11D3-A0DE-0000F8775BF9"};
   virtual HRESULT Next(IRow** source, IRow** related) noexcept = 0;  // S_FALSE at the end
@@ -85,7 +86,12 @@ struct IRelClassEnumRowPairs : IUnknown {
 //   already. So a client can delete an origin and its parts in any order.
 // - Every method that deletes rows does this, including the cursors of IStoredClassImpl, which are silent only about
 //   their own row. IWorkspace::ExecuteSQL does not. Nor does changing a key affect the rows that held the old value.
-// - In a folder workspace that is being edited, the effects are edits too, of the rows that clients see then.
+// - In a folder workspace that is being edited, the effects are edits too, of the rows that clients see then. Saving
+//   also has them on the rows that other clients have related to a deleted one since.
+// - A session of a single table (CLSID_EditSession) has these effects when it is saved.
+// - A new row that is undone, aborted or discarded has no effects. Rows that hold its key keep it: they may have held
+// it
+//   before.
 //
 // UPDATING A ROW notifies the related objects through IRelatedObjectEvents, in the direction that get_Notification
 // gives. ITableWrite::MoveSet and RotateSet call OnRelatedSetMoved and OnRelatedSetRotated, on one related object for

@@ -2,12 +2,16 @@
 
 #include <fmt/format.h>
 
+#include "framework/text/utf8.h"
 #include "storage/relationships/edited_rows.h"
+#include "storage/schema/delta_tables.h"
 
 namespace vorn::storage {
 namespace {
 
 constexpr char kGivenIds[] = "(SELECT vorn$id FROM vorn_ids(?1))";
+
+std::string deltaTableOf(const TableSchema& table) { return quotedName(table.name + kDeltaSuffix); }
 
 }  // namespace
 
@@ -26,40 +30,67 @@ Cascade::Cascade(Table& table, IdList ids) : workspace_(table.workspace()), mark
   if (!workspace_.isApplyingEdits()) findDependents(table.schema()->id, ids);
 }
 
-Cascade::Cascade(Workspace& workspace, bool isDiscard)
-    : workspace_(workspace), mark_(workspace.connection().schemaMark()), isDiscard_(isDiscard) {}
+Cascade Cascade::ofSession(Table& table, int64_t id) {
+  const IdList ids(&id, 1);
+  Cascade cascade(table, {});
+  const auto rules = isNeeded(table) ? cascade.workspace_.cascadeRules(cascade.mark_, table.schema()->id) : nullptr;
+  if (!rules) return cascade;
+  for (const DeleteRule& rule : rules->onDelete) {
+    const KeyReference& reference = rule.reference;
+    std::vector<int64_t> left = cascade.holdersLeftBehind(reference, ids);
+    if (!left.empty() && findDeltaTable(cascade.workspace_.connection(), reference.key.table->id)) {
+      if (cascade.withLastingKey(reference.key, ids).empty()) continue;
+      // The session may have given the key to another row, whose record is saved later.
+      const std::string edited =
+          fmt::format("{} WHERE {} = 0 AND", deltaTableOf(*reference.key.table), toUtf8(kDeltaIsDeleted));
+      left = cascade.withoutKeyIn(edited, reference, left);
+    }
+    cascade.apply(rule, std::move(left));
+  }
+  return cascade;
+}
+
+Cascade::Cascade(Workspace& workspace) : workspace_(workspace), mark_(workspace.connection().schemaMark()) {}
 
 void Cascade::watch(Table& table, IdList ids) {
   const auto rules = ids.empty() ? nullptr : workspace_.cascadeRules(mark_, table.schema()->id);
   if (!rules) return;
   for (const DeleteRule& rule : rules->onDelete) {
     const auto& [key, holder] = rule.reference;
-    Statement rows = workspace_.connection().prepare(
-        fmt::format("SELECT {0}, quote({2}) FROM {1} WHERE {2} IN (SELECT +{3} FROM {4} WHERE {0} IN {5})", kRowId,
-                    holder.table->sqlName, holder.field().sqlName, key.field().sqlName, key.table->sqlName, kGivenIds));
-    bindIds(rows, 1, ids);
-    std::map<int64_t, std::u16string> keys;
-    while (rows.step()) keys.emplace(rows.integer(0), rows.text(1));
-    if (!keys.empty()) watched_.push_back({rule, std::move(keys)});
+    std::string others =
+        fmt::format("SELECT {0} FROM {1} WHERE {2} IN (SELECT +{3} FROM {4} WHERE {0} IN {5})", kRowId,
+                    holder.table->sqlName, holder.field().sqlName, key.field().sqlName, key.table->sqlName, kGivenIds);
+    if (findDeltaTable(workspace_.connection(), holder.table->id))
+      others += fmt::format(" AND {0} NOT IN (SELECT {0} FROM {1})", kRowId, deltaTableOf(*holder.table));
+    std::vector<int64_t> holders = selectIds(others, withLastingKey(key, ids));
+    if (!holders.empty()) watched_.emplace_back(rule, std::move(holders));
   }
 }
 
-// A row whose key the session has changed is left alone, even if no row has its new key.
 void Cascade::findLeftBehind() {
-  for (const auto& [rule, keys] : watched_) {
-    const auto& [key, holder] = rule.reference;
-    std::vector<int64_t> watched;
-    for (const auto& [id, heldKey] : keys) watched.push_back(id);
-    const IdList holders(watched);
-    Statement rows = workspace_.connection().prepare(fmt::format(
-        "SELECT {0}, quote({3}) FROM {1} WHERE {0} IN {2} AND {3} NOT IN (SELECT +{4} FROM {5} WHERE {4} IS NOT NULL)",
-        kRowId, holder.table->sqlName, kGivenIds, holder.field().sqlName, key.field().sqlName, key.table->sqlName));
-    bindIds(rows, 1, holders);
-    std::vector<int64_t> left;
-    while (rows.step())
-      if (keys.at(rows.integer(0)) == rows.text(1)) left.push_back(rows.integer(0));
-    apply(rule, std::move(left));
-  }
+  for (const auto& [rule, holders] : watched_)
+    apply(rule, withoutKeyIn(rule.reference.key.table->sqlName + " WHERE", rule.reference, holders));
+}
+
+// Returns those of the holders whose key is in none of these rows of the key's table or of its delta table.
+std::vector<int64_t> Cascade::withoutKeyIn(const std::string& rows, const KeyReference& reference, IdList holders) {
+  const auto& [key, holder] = reference;
+  return selectIds(
+      fmt::format("SELECT {0} FROM {1} WHERE {0} IN {2} AND {3} NOT IN (SELECT +{4} FROM {5} {4} IS NOT NULL)", kRowId,
+                  holder.table->sqlName, kGivenIds, holder.field().sqlName, key.field().sqlName, rows),
+      holders);
+}
+
+// Returns the rows on which others depend by this key when an edit session deletes them from the table; see ofSession.
+std::vector<int64_t> Cascade::withLastingKey(const KeyColumn& key, IdList ids) {
+  if (!findDeltaTable(workspace_.connection(), key.table->id)) return {ids.begin(), ids.end()};
+  return selectIds(fmt::format("SELECT {rowid} FROM {table} AS stored WHERE {rowid} IN {ids} AND NOT EXISTS "
+                               "(SELECT 1 FROM {delta} AS edit WHERE edit.{rowid} = stored.{rowid} "
+                               "AND (edit.{isNew} <> 0 OR edit.{key} IS NOT stored.{key}))",
+                               fmt::arg("rowid", kRowId), fmt::arg("ids", kGivenIds),
+                               fmt::arg("table", key.table->sqlName), fmt::arg("key", key.field().sqlName),
+                               fmt::arg("delta", deltaTableOf(*key.table)), fmt::arg("isNew", toUtf8(kDeltaIsNew))),
+                   ids);
 }
 
 bool Cascade::isRecorded() { return workspace_.isEditingTables() && !workspace_.isApplyingEdits(); }
@@ -78,7 +109,7 @@ void Cascade::fireEvents() noexcept {
 }
 
 void Cascade::findDependents(int32_t classId, IdList ids) {
-  const auto rules = workspace_.cascadeRules(mark_, classId);
+  const auto rules = ids.empty() ? nullptr : workspace_.cascadeRules(mark_, classId);
   if (!rules) return;
   for (const DeleteRule& rule : rules->onDelete) apply(rule, holdersLeftBehind(rule.reference, ids));
 }
@@ -124,7 +155,6 @@ void Cascade::clear(const KeyColumn& holder, IdList ids) {
   const TableSchema& table = *holder.table;
   const std::vector<int64_t> left = existing(table, ids);
   if (left.empty()) return;
-  if (!holder.field().nullable && isDiscard_) return;
   if (!holder.field().nullable)
     throw Failure(error::FieldNotNullable,
                   table.name + u"." + holder.field().name + u" refers to a row to be deleted.");

@@ -34,17 +34,22 @@ class Cascade {
 
   Cascade(Table& table, IdList ids);
 
-  // For the end of an edit session of a folder workspace. The session has recorded the effects of its deletions, but
-  // other clients still see the rows, and may have related others to them since:
+  // The end of an edit session deletes rows, too, but nobody sees them go then. Other rows depend on such a row only if
+  // it was in the table before the session, and still had its stored key when the session deleted it. A new row that is
+  // taken back leaves the rows that hold its key as they are: they may have held it before.
+  static Cascade ofSession(Table& table, int64_t id);
+
+  // The same for a folder workspace, whose session has already recorded the effects of its deletions. But other clients
+  // still see the deleted rows, and may have related others to them since:
   //
-  //   Cascade cascade(workspace, isDiscard);
+  //   Cascade cascade(workspace);
   //   cascade.watch(table, ids);  // once for each table
   //   ... write all edits to the stored rows, which deletes these ...
   //   cascade.findLeftBehind();
   //   cascade.run();
   //
-  // Nobody can prevent that a session is discarded, so a key that must not be null then keeps its value.
-  Cascade(Workspace& workspace, bool isDiscard);
+  // A row that has a record in its delta table is not one of those, and stays as the session has left it.
+  explicit Cascade(Workspace& workspace);
   void watch(Table& table, IdList ids);
   void findLeftBehind();
 
@@ -62,6 +67,8 @@ class Cascade {
   // Whether the rows are those of the edit sessions, which also record the effects.
   bool isRecorded();
   void findDependents(int32_t classId, IdList ids);
+  std::vector<int64_t> withLastingKey(const KeyColumn& key, IdList ids);
+  std::vector<int64_t> withoutKeyIn(const std::string& rows, const KeyReference& reference, IdList holders);
   void apply(const DeleteRule& rule, std::vector<int64_t> holders);
   std::vector<int64_t> holdersLeftBehind(const KeyReference& reference, IdList ids);
   void remove(const Batch& batch);
@@ -70,16 +77,10 @@ class Cascade {
   std::vector<int64_t> existing(const TableSchema& table, IdList ids);
   std::vector<int64_t> selectIds(const std::string& sql, IdList ids);
 
-  struct Watched {
-    DeleteRule rule;
-    std::map<int64_t, std::u16string> keys;  // of the stored rows that hold a key of a row to be deleted
-  };
-
   Workspace& workspace_;
   const Connection::SchemaMark mark_;
-  const bool isDiscard_ = false;
-  std::vector<Watched> watched_;
-  std::list<Batch> toDelete_;  // unlike a deque, an empty list allocates nothing
+  std::vector<std::pair<DeleteRule, std::vector<int64_t>>> watched_;  // the rows that others have related
+  std::list<Batch> toDelete_;                                         // unlike a deque, an empty list allocates nothing
   std::vector<std::pair<KeyColumn, std::vector<int64_t>>> toClear_;
 
   // The events to fire, by class id. Only a table that is open can have sinks.

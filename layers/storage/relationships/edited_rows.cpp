@@ -7,12 +7,23 @@
 #include "core/sql/sql.h"
 #include "core/tables/id_set.h"
 #include "core/tables/searches.h"
+#include "platform/or_throw.h"
 #include "storage/table/table.h"
 
 namespace vorn::storage {
 
 std::vector<int64_t> EditedRows::existing(const TableSchema& table, IdList ids) {
   return workspace_.openTable(table.name)->idsOf(newFilter(u"*", {}, selections::idSetOf(ids).get()).get());
+}
+
+// Gives the rows records without a change. By these, saving knows that the session has seen them; see Cascade::watch.
+void EditedRows::keepAsTheyAre(Table& table, ICursor& rows) {
+  std::vector<int64_t> ids;
+  for (Ref<IRow> row; fetchRow(rows, row);) ids.push_back(requireObjectId(*row));
+  if (ids.empty() || !table.recordsWrites()) return;
+  Ref<ICursor> recording;  // an update cursor makes the records when it is opened
+  check(queryOrThrow<ITable>(table.editSession())
+            ->Update(newFilter(u"*", {}, selections::idSetOf(ids).get()).get(), VARIANT_TRUE, recording.out()));
 }
 
 std::vector<int64_t> EditedRows::holdersLeftBehind(const KeyReference& reference, IdList ids) {
@@ -36,7 +47,10 @@ std::vector<int64_t> EditedRows::holdersLeftBehind(const KeyReference& reference
     else
       kept.push_back(*heldKey);
   }
-  for (const RelationKey& each : kept) left.erase(each);
+  KeySearch staying(held);
+  for (const RelationKey& each : kept)
+    if (left.erase(each)) staying.add(each);
+  keepAsTheyAre(*holderTable, *staying.open(newFilter(held.idAndKeyColumns()).get(), VARIANT_TRUE));
 
   KeySearch holders(held);
   for (const auto& [each, value] : left) holders.add(value);

@@ -25,6 +25,8 @@ class EditedRows {
   void clear(const KeyColumn& holder, IdList ids);
 
  private:
+  static void keepAsTheyAre(Table& table, ICursor& rows);
+
   Workspace& workspace_;
 };
 

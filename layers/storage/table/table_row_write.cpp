@@ -57,7 +57,7 @@ bool TableRowWrite::removeRow(int64_t id, WriteTools& tools) {
 void TableRowWrite::deleteRow(IRow& row, int64_t id) {
   Connection::Change change(connection());
   WriteTools& tools = writeTools();
-  Cascade cascade(table(), {&id, 1});
+  Cascade cascade = Cascade::ofSession(table(), id);
   table().requireRow(tools.writer.remove(id) || Cascade::canReach(table()), id);
   cascade.run();
   change.commit();

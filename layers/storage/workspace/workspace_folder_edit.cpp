@@ -139,20 +139,19 @@ HRESULT WorkspaceSyntaxOption::get_Option(VARIANT_BOOL* option) noexcept {
 
 // --- Steps ---------------------------------------------------------------------------------------
 
-// Returns the stored rows that the end of the session deletes.
-std::vector<int64_t> WorkspaceFolderEdit::rowsToDelete(const TableSchema& table, vornEditStep step) {
+// Returns the rows that the session has deleted.
+std::vector<int64_t> WorkspaceFolderEdit::deletedRows(const TableSchema& table) {
   std::vector<int64_t> ids;
   if (!findDeltaTable(connection(), table.id)) return ids;
   const auto delta = workspace().loadSchema(table.name + kDeltaSuffix);
-  const int flag = delta->find(step == vornEditStepSave ? kDeltaIsDeleted : kDeltaIsNew);
-  Statement rows = connection().prepare(
-      fmt::format("SELECT {} FROM {} WHERE {} <> 0", kRowId, delta->sqlName, delta->fields.at(flag).sqlName));
+  Statement rows = connection().prepare(fmt::format("SELECT {} FROM {} WHERE {} <> 0", kRowId, delta->sqlName,
+                                                    delta->fields.at(delta->find(kDeltaIsDeleted)).sqlName));
   while (rows.step()) ids.push_back(rows.integer(0));
   return ids;
 }
 
-// Takes the step in the sessions of these tables, or in none if it fails. The end of a session also has effects on rows
-// that other clients have related: the caller fires their events, once the session is closed.
+// Takes the step in the sessions of these tables, or in none if it fails. Saving also has effects on rows that other
+// clients have related to deleted ones: the caller fires their events, once the session is closed.
 std::optional<Cascade> WorkspaceFolderEdit::take(vornEditStep step, const std::vector<Ref<Table>>& tables) {
   std::vector<Ref<IOwnedEditSession>> sessions;
   for (const auto& table : tables) sessions.push_back(queryOrThrow<IOwnedEditSession>(findSession(*table)));
@@ -165,9 +164,9 @@ std::optional<Cascade> WorkspaceFolderEdit::take(vornEditStep step, const std::v
     isApplying_ = step == vornEditStepSave || step == vornEditStepDiscard;
     using enum Connection::Change::Purpose;
     Connection::Change change(connection(), isApplying_ ? Write : Provisional);
-    if (isApplying_) {
-      cascade.emplace(workspace(), step == vornEditStepDiscard);
-      for (const auto& table : tables) cascade->watch(*table, rowsToDelete(*table->currentSchema(), step));
+    if (step == vornEditStepSave) {
+      cascade.emplace(workspace());
+      for (const auto& table : tables) cascade->watch(*table, deletedRows(*table->currentSchema()));
     }
     for (const auto& session : sessions) check(session->BeginStep(step));
     if (cascade) {
@@ -229,7 +228,7 @@ HRESULT WorkspaceFolderEdit::StopEditing(VARIANT_BOOL saveEdits) noexcept {
     operations_ = done_ = 0;
     writesOfOperations_.clear();
     lock_.release();
-    cascade->fireEvents();
+    if (cascade) cascade->fireEvents();
     workspace().fire(&IWorkspaceEditEvents::OnStopEditing, saveEdits);
   });
 }

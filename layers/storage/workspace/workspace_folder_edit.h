@@ -72,7 +72,7 @@ class WorkspaceFolderEdit : public WorkspaceEntry<WorkspaceFolderEdit, IWorkspac
   void start(EditedTable& edited);
   std::vector<Ref<Table>> openEditedTables();
   void adoptPendingEdits(std::vector<Ref<Table>>& tables);
-  std::vector<int64_t> rowsToDelete(const TableSchema& table, vornEditStep step);
+  std::vector<int64_t> deletedRows(const TableSchema& table);
   std::optional<Cascade> take(vornEditStep step, const std::vector<Ref<Table>>& tables);
   HRESULT undoOrRedo(vornEditStep step, HRESULT (IWorkspaceEditEvents::*event)() noexcept) noexcept;
 
