@@ -26,14 +26,16 @@ using Trees = std::map<int64_t, Tree>;
 
 int32_t numberOf(const Variant& value) { return value.vt == VT_I4 ? value.lVal : -1; }
 
+Tree treeOf(const Ref<IRow>& row) {
+  const auto shape = ask(*query<IFeature>(row), &IFeature::get_Shape);
+  return {numberOf(valueOf(row, kHeight)), static_cast<int32_t>(pointsOf(shape).at(0).X)};
+}
+
 Trees treesOf(const Ref<ITable>& table, const Ref<IQueryFilter>& filter = {}, bool recycling = true) {
   Trees trees;
   const auto cursor = search(table, filter, recycling);
-  while (const auto row = next(cursor)) {
-    const auto shape = ask(*query<IFeature>(row), &IFeature::get_Shape);
-    const Tree tree{numberOf(valueOf(row, kHeight)), static_cast<int32_t>(pointsOf(shape).at(0).X)};
-    EXPECT_TRUE(trees.emplace(oidOf(row), tree).second) << "row " << oidOf(row) << " twice";
-  }
+  while (const auto row = next(cursor))
+    EXPECT_TRUE(trees.emplace(oidOf(row), treeOf(row)).second) << "row " << oidOf(row) << " twice";
   return trees;
 }
 
@@ -287,6 +289,7 @@ class EditSimulation {
 
   // A new session goes on with the edits of the last one.
   void restart() {
+    reading_ = nullptr;
     table_ = nullptr;
     session_ = nullptr;
     session_ = newSession(plain_);
@@ -302,6 +305,8 @@ class EditSimulation {
   void stop(bool saves) {
     const HRESULT result = session_->StopEditing(flag(saves));
     EXPECT_TRUE(result == S_OK || (isInTransaction_ && result == S_FALSE)) << lastError();
+    // If the transaction is aborted, the edits are pending again, but no longer those of the search.
+    if (isInTransaction_) reading_ = nullptr;
     if (saves) saved_ = shown();
     records_.clear();
     for (const auto& [id, tree] : saved_) records_[id] = {.stored = tree, .edits = {}};
@@ -312,8 +317,30 @@ class EditSimulation {
 
   // --- Comparison ---
 
+  // Reads on in a search that stays open over edits and sessions. It returns each tree as it is then.
+  void readOn(const Trees& trees) {
+    if (!reading_) {
+      reading_ = search(table_, {}, pick(2));
+      unread_ = trees;
+    }
+    std::erase_if(unread_, [&](const auto& entry) { return !trees.contains(entry.first); });
+    for (int i = pick(120); i > 0 && reading_; --i) {
+      const auto row = next(reading_);
+      if (!row) {
+        EXPECT_TRUE(unread_.empty()) << unread_.begin()->first << " is missing";
+        reading_ = nullptr;
+        return;
+      }
+      const int64_t id = oidOf(row);
+      ASSERT_TRUE(trees.contains(id)) << id << " is gone";
+      ASSERT_EQ(treeOf(row), trees.at(id)) << id;
+      unread_.erase(id);
+    }
+  }
+
   void compare() {
     const Trees trees = shown();
+    readOn(trees);
     EXPECT_EQ(treesOf(table_, {}, pick(2)), trees);
     EXPECT_EQ(count(table_), std::ssize(trees));
     compareWithin(table_);
@@ -392,6 +419,8 @@ class EditSimulation {
 
   std::map<int64_t, Record> records_;
   Trees saved_;
+  Ref<ICursor> reading_;
+  Trees unread_;
   std::vector<Operation> operations_;
   std::vector<Operation> undone_;  // those that were undone when the open operation started
   size_t done_ = 0;

@@ -63,11 +63,13 @@ class HeldObjectsTest : public EditedClassesTest, public testing::WithParamInter
     if (value.vt == VT_BSTR) return std::stoi(toUtf8(view(value.bstrVal)));
     return value.vt == VT_I4 ? value.lVal : 0;
   }
+  static Item itemOf(const Ref<IRow>& row) {
+    return {numberOf(*row, u"Code"), static_cast<int32_t>(std::lround(pointsOf(shapeOf(row))[0].X)),
+            numberOf(*row, u"Parent")};
+  }
   static Items read(const Ref<ITable>& table) {
     Items items;
-    for (const Ref<IRow>& row : rowsOf(table))
-      items[oidOf(row)] = {numberOf(*row, u"Code"), static_cast<int32_t>(std::lround(pointsOf(shapeOf(row))[0].X)),
-                           numberOf(*row, u"Parent")};
+    for (const Ref<IRow>& row : rowsOf(table)) items[oidOf(row)] = itemOf(row);
     return items;
   }
 
@@ -312,7 +314,33 @@ class HeldObjectsTest : public EditedClassesTest, public testing::WithParamInter
     ASSERT_GE(index, 0) << toUtf8(field);
     EXPECT_TRUE(equalValues(valueAt(row, index), id == note.id ? note.value : Variant::null())) << toUtf8(field) << id;
   }
+  // Reads on in a search that stays open. It returns each row as it is then, and misses none that was there all the
+  // time.
+  void readOn() {
+    const Items& poles = now_.items[kPole];
+    if (!reading_) {
+      reading_ = search(tables_[kPole], nullptr, pick(2));
+      for (const auto& [id, item] : poles) unread_.insert(id);
+    }
+    std::erase_if(unread_, [&](int64_t id) { return !poles.contains(id); });
+    for (int i = pick(6) - 3; i > 0; --i) {
+      Ref<IRow> row;
+      const HRESULT result = reading_->NextRow(row.out());
+      if (result != S_OK) {
+        ASSERT_TRUE(result == S_FALSE || result == error::CursorInvalidated) << lastError();
+        EXPECT_TRUE(result != S_FALSE || unread_.empty()) << *unread_.begin() << " is missing";
+        reading_ = nullptr;
+        unread_.clear();
+        return;
+      }
+      const int64_t id = oidOf(row);
+      ASSERT_TRUE(poles.contains(id)) << id << " is gone";
+      EXPECT_EQ(itemOf(row), poles.at(id)) << id;
+      unread_.erase(id);
+    }
+  }
   void compare() {
+    readOn();
     for (const Class type : {kPole, kLamp}) ASSERT_EQ(read(tables_[type]), now_.items[type]);
     ASSERT_EQ(count(query<ITable>(feeds_)), std::ssize(now_.links));
 
@@ -405,6 +433,8 @@ class HeldObjectsTest : public EditedClassesTest, public testing::WithParamInter
   int changes_ = 0;
   std::array<Note, 2> notes_;
 
+  Ref<ICursor> reading_;
+  std::set<int64_t> unread_;
   Ref<ITable> joined_, query_;
   Ids selected_;
   Ref<ISelectionSet> selection_;

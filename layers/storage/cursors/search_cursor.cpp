@@ -35,7 +35,8 @@ Ref<IRow> SearchCursor::rowOfSession() {
 
 Ref<IRow> SearchCursor::nextRow() {
   while (walk_.next()) {
-    if (precedesEdits_ && table_->workspace().isEditingTables() && walk_.query().findsRows()) [[unlikely]] {
+    const int session = table_->workspace().sessionNumber();
+    if (session && session != openedIn_ && walk_.query().findsRows()) [[unlikely]] {
       current_ = rowOfSession();
       if (!current_) continue;
       if (!walk_.query().output() && !walk_.query().outputTimeOffset()) return current_;

@@ -45,7 +45,7 @@ class SearchCursor final
   const bool hasKey_;
   const bool isRecycling_;
   const Edits edits_;
-  const bool precedesEdits_ = !table_->workspace().isEditingTables();
+  const int openedIn_ = table_->workspace().sessionNumber();
   RowWalk walk_;
   RowMaker rows_;
   Ref<IRow> current_;  // the row that UpdateRow and DeleteRow act on

@@ -205,6 +205,7 @@ HRESULT WorkspaceFolderEdit::StartEditing() noexcept {
       throw Failure(error::LockRefused, u"Another user is editing the workspace.");
     writesBeforeSession_ = connection().lastWrite();
     state_ = State::Editing;
+    ++sessions_;
     workspace().fire(&IWorkspaceEditEvents::OnStartEditing, VARIANT_TRUE);
   });
 }

@@ -25,6 +25,8 @@ struct TableSchema;
 class WorkspaceFolderEdit : public WorkspaceEntry<WorkspaceFolderEdit, IWorkspaceEdit2> {
  public:
   bool isEditingTables() const noexcept { return state_ != State::Closed; }
+  // Differs for each session, and is 0 outside of them.
+  int sessionNumber() const noexcept { return isEditingTables() ? sessions_ : 0; }
   // Whether a session is writing its edits to the stored rows. Their effects on other rows are edits of their own.
   bool isApplyingEdits() const noexcept { return isApplying_; }
   // Returns the session that shows and records the table's rows, or null if clients use the stored rows. Throws
@@ -77,6 +79,7 @@ class WorkspaceFolderEdit : public WorkspaceEntry<WorkspaceFolderEdit, IWorkspac
   HRESULT undoOrRedo(vornEditStep step, HRESULT (IWorkspaceEditEvents::*event)() noexcept) noexcept;
 
   State state_ = State::Closed;
+  int sessions_ = 0;  // how many were started
   std::list<EditedTable> tables_;
   // Every session has all finished operations, so that they can be undone and redone by position alone.
   int operations_ = 0;

@@ -68,7 +68,7 @@ EditSearchCursor::EditSearchCursor(SharedEdits edits, IQueryFilter* filter, bool
 
 Ref<IRow> EditSearchCursor::nextStored() {
   for (Ref<IRow> row; fetchRow(*stored_, row);) {
-    const bool mayHaveRecord = edits_->version() != openedAt_ && edits_->endings() == endings_;
+    const bool mayHaveRecord = edits_->version() != openedAt_ && edits_->delta().isLocked();
     if (!search_.distinctFields.empty() || !(mayHaveRecord || search_.skipped.count())) return row;
     const int64_t id = ask(*row, &IRow::get_OID);
     if (search_.skipped.contains(id)) continue;
@@ -91,7 +91,8 @@ Ref<IRow> EditSearchCursor::nextRecorded() {
   return nullptr;
 }
 
-// An undo or the end of the session turns records into stored rows again.
+// An undo or the end of the session turns records into stored rows again. After the end, the table itself may lead to
+// the edits of its next session.
 Ref<ICursor> EditSearchCursor::openRemaining() {
   const uint64_t removals = edits_->removals();
   if (!search_.records || (edits_->delta().isLocked() && removals == removals_)) return nullptr;
@@ -102,7 +103,10 @@ Ref<ICursor> EditSearchCursor::openRemaining() {
   Ref<ICursor> cursor;
   if (remaining.count()) {
     check(queryOrThrow<IQueryFilterFIDSet>(search_.filter)->putref_FIDSet(fidSetOf(remaining).get()));
-    cursor = edits_->table().search(search_.filter.get(), recycles_);
+    if (edits_->endings() == endings_)
+      cursor = edits_->table().search(search_.filter.get(), recycles_);
+    else
+      check(table_->Search(search_.filter.get(), flag(recycles_), cursor.out()));
   }
   search_.recorded = std::move(recorded);
   search_.skipped.clear();

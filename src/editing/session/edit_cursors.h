@@ -16,8 +16,8 @@ using SharedEdits = std::shared_ptr<PendingEdits>;
 
 // Returns the stored rows without records, and then the rows of the records. An ORDER BY clause orders each of the two.
 //
-// The session may go on, and end, while the cursor is open. Like a search of a stored table, the cursor then returns
-// each row once, with the values that the row has when the cursor reaches it.
+// The session may go on, and end, and the next one may begin, while the cursor is open. Like a search of a stored
+// table, the cursor then returns each row once, with the values that the row has when the cursor reaches it.
 class EditSearchCursor final : public Implements<EditSearchCursor, ReadingCursor, When<FeatureCursor>, CursorState> {
  public:
   static constexpr ClassInfo about{.name = u"EditCursor"};
