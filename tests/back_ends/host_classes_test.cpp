@@ -7,11 +7,14 @@
 #include <vorn/dataset_names.h>
 #include <vorn/exports.h>
 #include <vorn/names.h>
+#include <vorn/selections.h>
 #include <vorn/workspace_name.h>
 
 #include "platform/answer.h"
 #include "platform/component.h"
+#include "selections/wrapped_table.h"
 #include "storage/rows.h"
+#include "workspaces/connections.h"
 
 namespace vorn::stored {
 namespace {
@@ -86,6 +89,61 @@ TEST(HostClassesTest, SavedNamesOpenThroughARegisteredFactory) {
   EXPECT_EQ(QxUnregisterClassFactory(kFactoryId), S_OK);
   EXPECT_EQ(classes.references, 0u);
   EXPECT_EQ(query<IName>(name)->Open(opened.out()), REGDB_E_CLASSNOTREG);
+}
+
+// A workspace of that factory which was opened by properties, and so has no path.
+class HostWorkspace final : public Implements<HostWorkspace, Extends<LimitedWorkspace>> {
+ public:
+  static constexpr ClassInfo about{.name = u"HostWorkspace"};
+  HostWorkspace(Ref<IWorkspace> inner, const char16_t* server)
+      : Implements(std::move(inner), 0), properties_(connection({{u"SERVER", server}})) {}
+  HRESULT get_PathName(BSTR* path) noexcept override { return answer(path, u""); }
+  HRESULT get_ConnectionProperties(IPropertySet** out) noexcept override { return answer(out, properties_); }
+  HRESULT get_WorkspaceFactory(IWorkspaceFactory** out) noexcept override {
+    return answer(out, make<HostFactory, IWorkspaceFactory>());
+  }
+
+ private:
+  const Ref<IPropertySet> properties_;
+};
+class HostTable final : public Implements<HostTable, Extends<WrappedTable>> {
+ public:
+  static constexpr ClassInfo about{.name = u"HostTable"};
+  HostTable(const Ref<ITable>& table, const char16_t* server)
+      : Implements(table, Wrapping()),
+        workspace_(make<HostWorkspace, IWorkspace>(ask(*query<IDataset>(table), &IDataset::get_Workspace), server)) {}
+  HRESULT get_Workspace(IWorkspace** out) noexcept override { return answer(out, workspace_); }
+  HRESULT get_FullName(IName** out) noexcept override {
+    return produce(out, [&] {
+      const auto workspaceName = create<IWorkspaceNameImpl>(CLSID_WorkspaceName);
+      const auto name = create<IDatasetName>(CLSID_TableName);
+      check(workspaceName->Init(nullptr, ask(*workspace_, &IWorkspace::get_ConnectionProperties).get(),
+                                ask(*workspace_, &IWorkspace::get_WorkspaceFactory).get()));
+      check(name->put_Name(ask(*this, &IDataset::get_Name)));
+      check(name->putref_WorkspaceName(query<IWorkspaceName>(workspaceName).get()));
+      return query<IName>(name);
+    });
+  }
+
+ private:
+  const Ref<IWorkspace> workspace_;
+};
+
+TEST(HostClassesTest, ATableIsRecognizedInAllItsObjects) {
+  const Folder folder;
+  const auto streets =
+      newTable(newWorkspace(folder.file()), u"Streets", newFields({newField(u"Id", vornFieldTypeOID)}));
+  const auto selectionOn = [&](const char16_t* server) {
+    const auto selection = create<ISelectionSetImpl>(CLSID_FIDSetSelection);
+    check(selection->Init(make<HostTable, ITable>(streets, server).get(), nullptr, vornSelectionTypeIDs,
+                          vornSelectionOptionAll, nullptr));
+    return query<ISelectionSet>(selection);
+  };
+  const auto selection = selectionOn(u"one");
+  Ref<ISelectionSet> both;
+  EXPECT_EQ(selection->Combine(selectionOn(u"one").get(), vornSetUnion, both.out()), S_OK) << lastError();
+  EXPECT_EQ(selection->Combine(selectionOn(u"two").get(), vornSetUnion, both.out()), E_FAIL);
+  EXPECT_THAT(lastError(), testing::HasSubstr("different tables"));
 }
 
 TEST(HostClassesTest, AClassIdHasOneFactory) {

@@ -9,6 +9,7 @@
 #include "core/relationships/key_search.h"
 #include "core/sql/sql.h"
 #include "core/tables/wrappers.h"
+#include "core/workspace/database_identity.h"
 
 namespace vorn {
 namespace {
@@ -34,20 +35,18 @@ std::optional<RegisteredClass> registrationOf(IDataset& dataset) {
   return RegisteredClass{query<IUnknown>(workspace), id};
 }
 
-// Identifies any class by its name and its location.
-std::u16string ClassIdentityText(IDataset& dataset) {
-  if (joinedTable(&dataset)) return ask(dataset, &IDataset::get_Name).str();
+// The name of a class within its database.
+std::u16string nameInDatabase(IDataset& dataset) {
   const auto name = queryOrThrow<IDatasetName>(ask(dataset, &IDataset::get_FullName), E_FAIL);
   std::u16string text = ask(*name, &IDatasetName::get_Name).str();
-  const auto append = [&](const BString& part) { (text += u'|') += part.view(); };
   if (const auto featureClass = query<IFeatureClassName>(name))
     if (const auto featureDataset = ask(*featureClass, &IFeatureClassName::get_FeatureDatasetName))
-      append(ask(*featureDataset, &IDatasetName::get_Name));
-  if (const auto workspace = ask(*name, &IDatasetName::get_WorkspaceName)) {
-    append(ask(*workspace, &IWorkspaceName::get_PathName));
-    append(ask(*workspace, &IWorkspaceName::get_WorkspaceFactoryProgID));
-  }
+      (text += u'|') += ask(*featureDataset, &IDatasetName::get_Name).view();
   return text;
+}
+
+bool isSameDatabase(IWorkspace* a, IWorkspace* b) {
+  return sameObject(a, b) || (a && b && DatabaseIdentity(*a).isSameAs(DatabaseIdentity(*b)));
 }
 
 }  // namespace
@@ -60,7 +59,11 @@ bool isSameClass(IUnknown* first, IUnknown* second) {
   const auto registeredA = registrationOf(*a), registeredB = registrationOf(*b);
   if (registeredA && registeredB && registeredA->workspace == registeredB->workspace)
     return registeredA->id == registeredB->id;
-  return ClassIdentityText(*a) == ClassIdentityText(*b);
+  const bool isJoined = joinedTable(first) != nullptr;
+  if (isJoined != (joinedTable(second) != nullptr)) return false;
+  if (isJoined) return ask(*a, &IDataset::get_Name).view() == ask(*b, &IDataset::get_Name).view();
+  return nameInDatabase(*a) == nameInDatabase(*b) &&
+         isSameDatabase(ask(*a, &IDataset::get_Workspace).get(), ask(*b, &IDataset::get_Workspace).get());
 }
 
 Ref<IQueryFilter> newFilter(std::u16string_view subFields, std::u16string_view whereClause, IFIDSet* ids) {
