@@ -1,8 +1,10 @@
+#include <vorn/application_locks.h>
 #include <vorn/collections.h>
 #include <vorn/selections.h>
 
 #include "edit_sessions/sessions.h"
 #include "storage/listeners.h"
+#include "support/overlay.h"
 
 namespace vorn {
 namespace {
@@ -177,6 +179,22 @@ TEST_F(EditSessionTest, OnlyOneAtATimeEditsATable) {
   expectStopped(true);
   setHeights(tableOf(other), among({b_}), 20);
   expectStopped(false);
+  EXPECT_EQ(other->StopEditing(VARIANT_TRUE), S_OK) << lastError();
+  EXPECT_EQ(heightsOf(trees_), (Heights{{a_, 10}, {b_, 20}, {c_, 3}}));
+}
+
+TEST_F(EditSessionTest, OnlyOneAtATimeEditsATableOfAWorkspaceWithoutApplicationLocks) {
+  const Without<IWorkspaceApplocks> limited(workspace_);
+  const auto other = newSession(trees_);
+  setHeights(table_, among({a_}), 10);
+  EXPECT_EQ(tableOf(other)->Update(nullptr, VARIANT_TRUE, Ref<ICursor>().out()), error::LockRefused);
+  EXPECT_THAT(lastError(), HasSubstr("Another edit session is editing Trees."));
+  EXPECT_EQ(other->StopEditing(VARIANT_FALSE), S_OK) << lastError();
+  const auto bushes = newTrees(workspace_, u"Bushes");
+  const auto third = newSession(bushes);
+  setHeights(tableOf(third), {}, 10);
+  expectStopped(true);
+  setHeights(tableOf(other), among({b_}), 20);
   EXPECT_EQ(other->StopEditing(VARIANT_TRUE), S_OK) << lastError();
   EXPECT_EQ(heightsOf(trees_), (Heights{{a_, 10}, {b_, 20}, {c_, 3}}));
 }

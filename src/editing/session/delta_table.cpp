@@ -200,6 +200,7 @@ void DeltaTable::close() noexcept {
 bool DeltaTable::tryToLock() {
   if (isLocked_) return true;
   Ref<IApplockHolder> lock;
+  std::unique_ptr<ProcessLock> processLock;
   if (const auto locks = query<IWorkspaceApplocks>(workspace_)) {
     check(locks->CreateApplockHolder(lock.out()));
     // A table that is renamed keeps its class id, and another one may get its old name.
@@ -210,21 +211,27 @@ bool DeltaTable::tryToLock() {
         keepingErrorInfo([&] { return lock->Lock({}, vornApplockExclusive, kEditsResource, id, VARIANT_FALSE); });
     if (locked == error::LockRefused) return false;
     check(locked);
+  } else if (edited_.workspace) {
+    processLock = ProcessLock::tryToLock(edited_);
+    if (!processLock) return false;
   }
   if (table_) lockSchema(*table_);
   lock_ = lock;
+  processLock_ = std::move(processLock);
   return isLocked_ = true;
 }
 
 void DeltaTable::unlock() noexcept {
   isLocked_ = false;
   lock_ = nullptr;
+  processLock_ = nullptr;
 }
 
 void DeltaTable::takeLockOf(DeltaTable& other) noexcept {
   other.close();
   isLocked_ = std::exchange(other.isLocked_, false);
   lock_ = std::exchange(other.lock_, nullptr);
+  processLock_ = std::move(other.processLock_);
 }
 
 // --- Searching -----------------------------------------------------------------------------------

@@ -28,6 +28,7 @@
 #include "core/tables/id_set.h"
 #include "core/tables/row_factory.h"
 #include "editing/session/edited_table.h"
+#include "editing/session/process_lock.h"
 #include "framework/text/text.h"
 
 namespace vorn {
@@ -143,7 +144,9 @@ class DeltaTable {
   RecycledSlotAccess recordSlots_;
 
   bool isLocked_ = false;
-  Ref<IApplockHolder> lock_;  // held while isLocked_ is set; null if the workspace has no locks
+  // One of them is held while isLocked_ is set. Workspaces without application locks have the second.
+  Ref<IApplockHolder> lock_;
+  std::unique_ptr<ProcessLock> processLock_;
 };
 
 inline constexpr char16_t kIsNewRecord[] = u"DELTA_ISNEW = 1", kIsDeletedRecord[] = u"DELTA_ISDELETED = 1",
