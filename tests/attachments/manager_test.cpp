@@ -2,6 +2,7 @@
 #include <vorn/selections.h>
 
 #include "attachments/trees.h"
+#include "support/overlay.h"
 
 namespace vorn::stored::attached {
 namespace {
@@ -174,6 +175,7 @@ TEST(AttachmentManagerTest, AnUpdateCannotMoveOrInventAnAttachment) {
 TEST(AttachmentManagerTest, DeletingRemovesOnlyWhatWasNamed) {
   for (const Keys keys : kAllKeys) {
     const Trees t(keys);
+    const Without<IStoredClassImpl> limited(t.table());  // as on a back end whose tables have no query definition
     const int64_t a = t.manager.add(1, newFile(u"a")), b = t.manager.add(1, newFile(u"b"));
     t.manager.add(1, newFile(u"c"));
     for (const char16_t* name : {u"d", u"e"}) t.manager.add(2, newFile(name));
@@ -185,8 +187,8 @@ TEST(AttachmentManagerTest, DeletingRemovesOnlyWhatWasNamed) {
     EXPECT_EQ(t.manager->DeleteAttachmentsForObject(99), error::RowNotFound);
     EXPECT_EQ(count(t.table()), 1);
     EXPECT_EQ(count(t.trees), 3);
-    // The table returns data again, even after the failed calls.
     EXPECT_EQ(textOf(t.manager.of({1}).at(0), vornAttachmentData), "abc");
+    EXPECT_EQ(textOf(t.manager.of({1}, true).at(0), vornAttachmentData), "(no stream)");
   }
 }
 

@@ -418,7 +418,6 @@ TEST(AttachmentStorageTest, AQueryDefinitionNarrowsTheTable) {
   const auto definition = ask(*stored, &IStoredClassImpl::get_QueryDefinition);
   check(definition->put_SubFields(BString(u"attachmentid, name")));
   ASSERT_EQ(stored->putref_QueryDefinition(definition.get()), S_OK);
-  t.manager.of({1}, true);  // restores the definition that it found
   Ref<ICursor> byId;
   Variant ids = makeArray(VT_I8, 1);
   elementsOf<int64_t>(ids)[0] = id;

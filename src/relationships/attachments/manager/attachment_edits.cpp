@@ -7,6 +7,7 @@
 #include "core/relationships/relationship_ends.h"
 #include "core/schema/field_lookup.h"
 #include "core/sql/sql.h"
+#include "core/tables/searches.h"
 #include "core/workspace/atomic_change.h"
 #include "relationships/attachments/manager/attachment_filters.h"
 #include "relationships/attachments/manager/attachment_manager.h"
@@ -74,25 +75,22 @@ Ref<IRow> rowWithId(ITable& table, int64_t id) {
   return row;
 }
 
-// Throws `ifMissing` if there is no such row.
-Ref<IRow> rowWithGlobalId(ITable& table, BSTR globalId, std::u16string_view subFields, HRESULT ifMissing) {
-  const std::u16string wanted[] = {std::u16string(view(globalId))};
-  const Ref<ICursor> rows = searchTable(table, newFilter(subFields, globalIdCondition(table, wanted)));
+// Throws `ifMissing` if no row matches.
+Ref<IRow> rowMatching(ITable& table, const Ref<IQueryFilter>& filter, HRESULT ifMissing) {
+  const Ref<ICursor> rows = searchTable(table, filter);
   Ref<IRow> row;
   if (!fetchRow(*rows, row)) throw Failure(ifMissing);
   return row;
 }
 
+Ref<IRow> rowWithGlobalId(ITable& table, BSTR globalId, std::u16string_view subFields, HRESULT ifMissing) {
+  const std::u16string wanted[] = {std::u16string(view(globalId))};
+  return rowMatching(table, newFilter(subFields, globalIdCondition(table, wanted)), ifMissing);
+}
+
 // The row has only its ObjectID and the key of the relationship class.
 Ref<IRow> parentWithGlobalId(const AttachmentStorage& storage, BSTR globalId, HRESULT ifMissing) {
   return rowWithGlobalId(storage.owner(), globalId, parentKeyFields(storage.relationshipClass()), ifMissing);
-}
-
-// Returns what `read` returns. The table is restored before the caller deletes rows and so runs event sinks.
-template <class Read>
-auto readWithoutData(const AttachmentStorage& storage, Read read) {
-  const DataFreeReading dataFree(storage);
-  return read();
 }
 
 }  // namespace
@@ -186,7 +184,8 @@ HRESULT AttachmentEdits::UpdateAttachment(IAttachment* attachment) noexcept {
 HRESULT AttachmentEdits::DeleteAttachment(int64_t id) noexcept {
   return guard([&] {
     const auto storage = manager().requireStorage();
-    return readWithoutData(*storage, [&] { return rowWithId(storage->table(), id); })->Delete();
+    const auto filter = newFilter(storage->infoFields(), {}, selections::idSetOf({&id, 1}).get());
+    return rowMatching(storage->table(), filter, error::RowNotFound)->Delete();
   });
 }
 
@@ -198,10 +197,11 @@ HRESULT AttachmentEdits::DeleteAttachmentByGlobalID(BSTR globalID) noexcept {
 }
 
 HRESULT AttachmentEdits::deleteAllOf(const AttachmentStorage& storage, IRow& parent) {
-  const auto object = queryOrThrow<IObject>(&parent);
+  const int64_t id = ask(parent, &IRow::get_OID);
+  const auto found = storage.searchOfParents(*selections::idSetOf({&id, 1}), storage.infoFields(), VARIANT_FALSE);
   Ref<ISet> rows;
-  check(readWithoutData(
-      storage, [&] { return storage.relationshipClass().GetObjectsRelatedToObject(object.get(), rows.out()); }));
+  check(create(CLSID_Set, rows));
+  for (Ref<IRow> row; fetchRow(*found, row);) check(rows->Add(row.get()));
   if (!ask(*rows, &ISet::get_Count)) return S_OK;
   check(rows->Reset());
   const auto first = query<IRowEdit>(ask(*rows, &ISet::Next));

@@ -90,10 +90,7 @@ Ref<IAttachmentInfoArray> pageOf(const SortedAttachments& attachments, int64_t s
 }
 
 std::vector<int64_t> attachmentIdsOf(const AttachmentStorage& storage, IFIDSet& parentIds) {
-  const DataFreeReading dataFree(storage);
-  Ref<ICursor> rows;
-  check(queryOrThrow<IRelatedRowSearch>(&storage.relationshipClass())
-            ->SearchRelated(&parentIds, vornRelRoleOrigin, VARIANT_TRUE, rows.out()));
+  const auto rows = storage.searchOfParents(parentIds, storage.infoFields(), VARIANT_TRUE);
   std::vector<int64_t> ids;
   for (Ref<IRow> row; fetchRow(*rows, row);) ids.push_back(ask(*row, &IRow::get_OID));
   return ids;

@@ -1,12 +1,10 @@
 #include "relationships/attachments/manager/attachment_reads.h"
 
-#include <optional>
 #include <unordered_map>
 #include <vector>
 
 #include <vorn/id_sets.h>
 #include <vorn/long_long_array.h>
-#include <vorn/relationship_internals.h>
 
 #include "core/names/dataset_name.h"
 #include "core/relationships/key_search.h"
@@ -43,16 +41,9 @@ Attachments collect(const AttachmentStorage& storage, ICursor& rows) {
   return found;
 }
 
-// `search` is a method of IRelatedRowSearch that takes `parentIds`. Rows without data can be recycled, because an
-// attachment then shares nothing with its row.
-template <class Search, class Ids>
-Attachments readOfParents(const AttachmentStorage& storage, Search search, Ids* parentIds, VARIANT_BOOL infoOnly) {
-  std::optional<DataFreeReading> dataFree;
-  if (infoOnly) dataFree.emplace(storage);
-  const auto related = queryOrThrow<IRelatedRowSearch>(&storage.relationshipClass());
-  Ref<ICursor> rows;
-  check((*related.*search)(parentIds, vornRelRoleOrigin, infoOnly, rows.out()));
-  return collect(storage, *rows);
+// Rows without data can be recycled, because an attachment then shares nothing with its row.
+Attachments readOfParents(const AttachmentStorage& storage, IFIDSet& parentIds, VARIANT_BOOL infoOnly) {
+  return collect(storage, *storage.searchOfParents(parentIds, infoOnly ? storage.infoFields() : u"*", infoOnly));
 }
 
 // The optional fields are stored behind the data, so reading them from the table itself would walk through the data.
@@ -98,8 +89,7 @@ HRESULT AttachmentReads::GetAttachmentsByParentIDs(ILongLongArray* parentIDs, VA
   return produce(attachments, [&] {
     if (!parentIDs) throw Failure(E_POINTER);
     const auto storage = manager().requireStorage();
-    return enumeratorOf(
-        readOfParents(*storage, &IRelatedRowSearch::SearchRelated, idSetOf(*parentIDs).get(), infoOnly));
+    return enumeratorOf(readOfParents(*storage, *idSetOf(*parentIDs), infoOnly));
   });
 }
 
@@ -108,7 +98,7 @@ HRESULT AttachmentReads::GetAttachmentsByParentIDSet(IUnknown* parentIDs, VARIAN
   return produce(attachments, [&] {
     if (!parentIDs) throw Failure(E_POINTER);
     const auto storage = manager().requireStorage();
-    return enumeratorOf(readOfParents(*storage, &IRelatedRowSearch::SearchRelatedToIdSet, parentIDs, infoOnly));
+    return enumeratorOf(readOfParents(*storage, *queryOrThrow<IFIDSet>(parentIDs, E_INVALIDARG), infoOnly));
   });
 }
 

@@ -1,11 +1,13 @@
 #include "relationships/attachments/manager/attachment_storage.h"
 
+#include <vorn/collection_classes.h>
 #include <vorn/errors.h>
+#include <vorn/relationship_internals.h>
 
 #include "core/names/dataset_name.h"
 #include "core/relationships/attachment_fields.h"
+#include "core/relationships/relationship_ends.h"
 #include "core/sql/sql.h"
-#include "framework/cloning/cloning.h"
 #include "framework/text/text.h"
 #include "platform/answer.h"
 
@@ -101,26 +103,23 @@ bool AttachmentStorage::locateFields() {
   return true;
 }
 
+Ref<ICursor> AttachmentStorage::searchOfParents(IFIDSet& parentIds, std::u16string_view subFields,
+                                                VARIANT_BOOL recycling) const {
+  Ref<IVariantArray> keys;
+  check(create(CLSID_VariantArray, keys));
+  for (const Variant& key : keysOfObjects(keyFieldAt(*relationshipClass_, vornRelRoleOrigin), parentIds))
+    check(keys->Add(&key));
+  Ref<ICursor> rows;
+  check(queryOrThrow<IRelatedRowSearch>(relationshipClass_)
+            ->SearchRelatedToKeys(keys.get(), vornRelRoleOrigin, newFilter(subFields).get(), recycling, rows.out()));
+  return rows;
+}
+
 Ref<IAttachmentImpl> AttachmentStorage::attachmentOf(IRow& row) const {
   Ref<IAttachmentImpl> attachment;
   check(create(CLSID_Attachment, attachment));
   check(attachment->InitFromRow(&row, fieldRoles_.get(), flag(parentKeyIsGlobalId_), owner_.get()));
   return attachment;
-}
-
-DataFreeReading::DataFreeReading(const AttachmentStorage& storage)
-    : table_(queryOrThrow<IStoredClassImpl>(&storage.table(), E_UNEXPECTED)),
-      saved_(ask(*table_, &IStoredClassImpl::get_QueryDefinition)) {
-  if (!saved_) throw Failure(E_UNEXPECTED, u"The attachment table has no query definition.");
-  const Ref<IQueryDefinition> narrowed = cloneOf(saved_);
-  if (!narrowed) throw Failure(E_UNEXPECTED, u"The query definition of the attachment table cannot be copied.");
-  check(narrowed->put_SubFields(BString(storage.infoFields())));
-  check(table_->putref_QueryDefinition(narrowed.get()));
-}
-
-DataFreeReading::~DataFreeReading() {
-  // Restoring the definition may run out of memory. Removing it cannot, and also brings the data back.
-  if (failed(table_->putref_QueryDefinition(saved_.get()))) static_cast<void>(table_->putref_QueryDefinition(nullptr));
 }
 
 }  // namespace vorn

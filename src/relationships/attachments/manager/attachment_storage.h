@@ -40,6 +40,9 @@ class AttachmentStorage {
   // All fields except the data, as the sub-fields of a filter.
   const std::u16string& infoFields() const noexcept { return infoFields_; }
 
+  // Opens a cursor over the attachments of these parents. Ids without a row are skipped.
+  Ref<ICursor> searchOfParents(IFIDSet& parentIds, std::u16string_view subFields, VARIANT_BOOL recycling) const;
+
   // Returns a new attachment with the values of a row of the table.
   Ref<IAttachmentImpl> attachmentOf(IRow& row) const;
 
@@ -58,20 +61,6 @@ class AttachmentStorage {
   std::array<int32_t, vornAttachmentExifInfo + 1> indexes_{};
   Ref<IIntegerMap> fieldRoles_;
   std::u16string infoFields_;
-};
-
-// While this object exists, the attachment table returns rows without their data. The table object is shared, so no
-// client code, such as an event sink, may run meanwhile.
-class DataFreeReading {
- public:
-  explicit DataFreeReading(const AttachmentStorage& storage);
-  ~DataFreeReading();
-  DataFreeReading(const DataFreeReading&) = delete;
-  DataFreeReading& operator=(const DataFreeReading&) = delete;
-
- private:
-  const Ref<IStoredClassImpl> table_;
-  const Ref<IQueryDefinition> saved_;
 };
 
 Ref<IWorkspace> workspaceOfClass(IUnknown& objectClass);
