@@ -94,7 +94,7 @@ void Table::addColumn(IFieldsEdit& fields, const std::string& name, std::string_
 HRESULT Table::get_CLSID(IUID** clsid) noexcept {
   return attempt([&] {
     const auto uid = make<IUID>(CLSID_UID);
-    check(query<IUIDGuid>(uid)->SetGuid(shapeField_ < 0 ? CLSID_Row : CLSID_Feature, 0));
+    check(query<IUIDGuid>(uid)->SetGuid(shapeField_ < 0 ? CLSID_Object : CLSID_Feature, 0));
     check(answer(clsid, uid));
   });
 }
@@ -149,7 +149,7 @@ Ref<IRow> Table::makeRow(const Rows& rows, int at, const Condition& condition) {
 
 // A row object owns an array with its values.
 Ref<IRow> Table::newRow(std::vector<Variant> values) {
-  const auto row = make<IRowSetup>(shapeField_ < 0 ? CLSID_Row : CLSID_Feature);
+  const auto row = make<IRowSetup>(shapeField_ < 0 ? CLSID_Object : CLSID_Feature);
   const auto stream = make<IByteBufferStream>(CLSID_MemoryStream);
   const size_t size = columns_.size() * sizeof(RowValueSlot);
   values.resize(columns_.size());

@@ -4,6 +4,7 @@
 #include <fstream>
 #include <regex>
 
+#include <vorn/application_locks.h>
 #include <vorn/atomic_changes.h>
 #include <vorn/attachment_manager.h>
 #include <vorn/edit_sessions.h>
@@ -139,7 +140,8 @@ const Claim kClaims[] = {
        check(site.trees->DeleteSearchedRows(nullptr));
        return ask(*all, &ISelectionSet::get_Count) == 0;
      }},
-    {"ITableWriteCounts", "Selections keep rows whose creation is rolled back.", ofTable<ITableWriteCounts>(),
+    {"ITableWriteCounts", "Selections keep rows whose creation is rolled back, and lose rows whose deletion is.",
+     ofTable<ITableWriteCounts>(),
      [](Site& site) {
        const auto transactions = query<ITransactions>(site.workspace);
        Ref<ISelectionSet> all;
@@ -147,7 +149,15 @@ const Claim kClaims[] = {
        insert(site.trees, {{}, point(1, 1), {}, 2});
        check(site.trees->Select(nullptr, vornSelectionTypeIDs, vornSelectionOptionAll, nullptr, all.out()));
        check(transactions->AbortTransaction());
-       return ask(*all, &ISelectionSet::get_Count) == 1;
+       const bool isCurrent = ask(*all, &ISelectionSet::get_Count) == 1;
+
+       check(site.trees->Select(nullptr, vornSelectionTypeIDs, vornSelectionOptionAll, nullptr, all.out()));
+       check(transactions->StartTransaction());
+       check(getRow(site.trees, 1)->Delete());
+       EXPECT_EQ(ask(*all, &ISelectionSet::get_Count), 0);
+       check(transactions->AbortTransaction());
+       EXPECT_EQ(ask(*all, &ISelectionSet::get_Count) == 1, isCurrent);
+       return isCurrent;
      }},
     {"IWorkspaceOpen", "The names of its tables cannot be opened.", ofWorkspace<IWorkspaceOpen>(),
      [](Site& site) {
@@ -182,6 +192,28 @@ const Claim kClaims[] = {
        EXPECT_TRUE(failed(query<IFeatureEdit>(tree)->MoveRowSet(rows.get(), vector.get())));
        EXPECT_THAT(lastError(), testing::HasSubstr("ITableWrite"));
        return xOf(getRow(site.trees, 1)) == 500000;
+     }},
+    {"IWorkspaceApplocks",
+     "Two `CLSID_EditSession` can edit one table at once, and lose edits, unless they are in one process and their "
+     "connections are the same.",
+     ofWorkspace<IWorkspaceApplocks>(),
+     [](Site& site) {
+       const auto edit = [](const Ref<IEditSession>& session) {
+         return tableOf(session)->Update(nullptr, VARIANT_TRUE, Ref<ICursor>().out());
+       };
+       check(edit(newSession(site.trees)));  // makes the delta table
+       // Another factory stands for another connection.
+       Ref<IWorkspace> other;
+       check(create<IWorkspaceFactory>(CLSID_PersonalWorkspaceFactory)
+                 ->OpenFromFile(wide(site.folder.file()), 0, other.out()));
+       const Without<ISchemaLock> first(openTable(site.workspace, u"Trees_DELTA")),
+           second(openTable(other, u"Trees_DELTA"));
+       const auto trees = openTable(other, u"Trees");
+       const auto session = newSession(site.trees), later = newSession(trees);
+       EXPECT_EQ(edit(session), S_OK);
+       const HRESULT edited = edit(later);
+       lastError();
+       return edited == error::LockRefused;
      }},
     {"IWorkspaceEdit",
      "`CLSID_EditSessionDataChanges` refuses the workspace. Of others, it reports tables that implement `IDatasetEdit` "
