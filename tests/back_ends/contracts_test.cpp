@@ -4,6 +4,7 @@
 #include <vorn/atomic_changes.h>
 #include <vorn/data_statistics.h>
 #include <vorn/dataset_names.h>
+#include <vorn/record_sets.h>
 #include <vorn/selections.h>
 #include <vorn/statistics.h>
 #include <vorn/validation.h>
@@ -11,6 +12,7 @@
 
 #include "back_ends/unindexed.h"
 #include "bulk_load/loading.h"
+#include "core/schema/field_lookup.h"
 #include "core/tables/row_copy.h"
 #include "core/tables/row_factory.h"
 #include "core/workspace/workspaces.h"
@@ -330,6 +332,77 @@ TEST_F(BackEndTest, CopiesHaveTheIndexesOfATableWithoutSubtypes) {
   int32_t found = -1;
   check(ask(*openTable(workspace_, u"Copy"), &ITable::get_Indexes)->FindIndex(BString(u"ByNumber"), &found));
   EXPECT_GE(found, 0);
+}
+
+// A workspace whose tables begin with a key of their own and leave out blobs, and that cuts the names of fields to ten
+// characters.
+class Rearranging final : public OpenStubs<Overlay<IWorkspaceOpen>> {
+ public:
+  explicit Rearranging(const Ref<IWorkspace>& workspace) : Rearranging(workspace, query<IWorkspaceOpen>(workspace)) {}
+  HRESULT OpenTable(BSTR name, ITable** table) noexcept override { return inner_->OpenTable(name, table); }
+  HRESULT CreateTable(BSTR name, IFields* fields, IUID* clsid, IUID* extension, BSTR keyword,
+                      ITable** table) noexcept override {
+    return guard([&] {
+      const auto own = newFields({newField(u"RowKey", vornFieldTypeOID)});
+      for (int32_t i = 0, count = ask(*fields, &IFields::get_FieldCount); i < count; ++i) {
+        const auto field = query<IFieldEdit>(cloneOf(fieldAt(*fields, i)));
+        const vornFieldType type = ask(*field, &IField::get_Type);
+        if (type == vornFieldTypeOID || type == vornFieldTypeBlob) continue;
+        check(field->put_Name(BString(ask(*field, &IField::get_Name).str().substr(0, 10))));
+        check(query<IFieldsEdit>(own)->AddField(field.get()));
+      }
+      return inner_->CreateTable(name, own.get(), clsid, extension, keyword, table);
+    });
+  }
+
+ private:
+  Rearranging(const Ref<IWorkspace>& workspace, Ref<IWorkspaceOpen> inner)
+      : OpenStubs(workspace), inner_(std::move(inner)) {}
+  const Ref<IWorkspaceOpen> inner_;
+};
+
+TEST_F(BackEndTest, CopiedValuesArriveInTheirFieldsWhereverTheTableHasThem) {
+  const auto towns =
+      newTable(workspace_, u"Towns",
+               newFields({newField(u"Rooms", vornFieldTypeInteger), newField(u"Population2020", vornFieldTypeInteger),
+                          newField(u"Name", vornFieldTypeString, 20), newField(u"OBJECTID", vornFieldTypeOID)}));
+  insert(towns, {1, 1000, u"Ayton", {}});
+  const Rearranging limited(workspace_);
+  const auto records = create<IRecordSetInit>(CLSID_RecordSet);
+  check(records->SetSourceTable(towns.get(), nullptr));
+  Ref<ITable> saved, copied;
+  int32_t count = 0;
+  EXPECT_EQ(query<IRecordSet2>(records)->SaveAsTable(workspace_.get(), BString(u"Saved"), saved.out()), S_OK)
+      << lastError();
+  EXPECT_EQ(query<IRecordSetInitImpl>(records)->CopyToTable(VARIANT_FALSE, 0, workspace_.get(), BString(u"Moved"),
+                                                            nullptr, copied.out(), &count),
+            S_OK)
+      << lastError();
+  const auto convert = [&](const char16_t* subFields, const char16_t* copy) {
+    const auto name = create<IDatasetName>(CLSID_TableName);
+    check(name->put_Name(BString(copy)));
+    check(name->putref_WorkspaceName(
+        query<IWorkspaceName>(ask(*query<IDataset>(workspace_), &IDataset::get_FullName)).get()));
+    return create<IDataConverter>(CLSID_DataConverter)
+        ->ConvertTable(ask(*query<IDataset>(towns), &IDataset::get_FullName).get(), where(u"", subFields).get(),
+                       query<IName>(name).get(), nullptr, nullptr, 0, 0, nullptr);
+  };
+  EXPECT_EQ(convert(u"OBJECTID,Rooms,Population2020,Name", u"Whole"), S_OK) << lastError();
+  EXPECT_EQ(convert(u"Name,Population2020,Rooms", u"Part"), S_OK) << lastError();
+  const std::vector<Ref<ITable>> copies{saved, copied, openTable(workspace_, u"Whole"), openTable(workspace_, u"Part")};
+  for (const auto& table : copies) {
+    const auto row = getRow(table, 1);
+    EXPECT_EQ(valueOf(row, indexOf(table, u"Rooms")).lVal, 1);
+    EXPECT_EQ(valueOf(row, indexOf(table, u"Population")).lVal, 1000);
+    EXPECT_EQ(view(valueOf(row, indexOf(table, u"Name")).bstrVal), u"Ayton");
+  }
+  check(towns->AddField(newField(u"Picture", vornFieldTypeBlob).get()));
+  EXPECT_EQ(convert(u"*", u"Incomplete"), error::FieldNotFound);
+  EXPECT_THAT(lastError(), HasSubstr("Picture"));
+  Ref<ITable> incomplete;
+  EXPECT_EQ(query<IWorkspaceOpen>(workspace_)->OpenTable(BString(u"Incomplete"), incomplete.out()),
+            error::TableNotFound);
+  lastError();
 }
 
 // --- Descriptions of failures --------------------------------------------------------------------

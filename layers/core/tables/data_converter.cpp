@@ -69,10 +69,11 @@ void convertInto(IWorkspace& workspace, ITable& source, IQueryFilter* filter, IF
     Ref<ICursor> rows, insert;
     check(source.Search(filter, VARIANT_TRUE, rows.out()));
     check(table->Insert(VARIANT_TRUE, insert.out()));
-    RowPump pump(plan.map, *insert, *ask(*table, &ITable::CreateRowBuffer), RowPump::Ids::New);
+    const FieldMap map = composed(plan.map, locateInNewTable(*plan.fields, *table));
+    RowPump pump(map, *insert, *ask(*table, &ITable::CreateRowBuffer), RowPump::Ids::New);
     pump.pushAll(*rows);
     pump.flush();
-    copySubtypesAndIndexes(source, *table, plan.map);
+    copySubtypesAndIndexes(source, *table, map);
   } catch (...) {
     if (const auto dataset = query<IDataset>(table); dataset && !change.isAtomic())
       static_cast<void>(dataset->Delete());

@@ -52,6 +52,12 @@ FieldMap mapFieldsByName(IFields& source, IFields& target) {
   return map;
 }
 
+FieldMap composed(FieldMap first, const FieldMap& second) {
+  for (int32_t& index : first)
+    if (index != -1) index = second.at(index);
+  return first;
+}
+
 FieldPlan::Step FieldPlan::makeStep(IFields& target, int32_t from, int32_t to) {
   const Ref<IField> field = fieldAt(target, to);
   const vornFieldType type = ask(*field, &IField::get_Type);

@@ -14,6 +14,8 @@ using FieldMap = std::vector<int32_t>;
 
 // Matches fields by name, ignoring case. Throws on a failure.
 FieldMap mapFieldsByName(IFields& source, IFields& target);
+// Follows the first map, and then the second.
+FieldMap composed(FieldMap first, const FieldMap& second);
 
 // Copies every mapped value, including ids and fields that are not editable; map the ids to -1 to keep the target's
 // own. The target's fields are examined once, so keep the plan for all rows. Methods throw at the first value that the

@@ -1,6 +1,7 @@
 #include "core/tables/table_copy.h"
 
 #include <algorithm>
+#include <map>
 #include <numeric>
 
 #include <vorn/errors.h>
@@ -307,6 +308,31 @@ Ref<ITable> createWithCorrectNames(IFields& fields, IWorkspace& workspace, const
   static_cast<void>(SetErrorInfo(0, nullptr));
   correctNames(fields, workspace);
   return create();
+}
+
+FieldMap locateInNewTable(IFields& fields, ITable& table) {
+  const Ref<IFields> created = ask(table, &ITable::get_Fields);
+  FieldMap map = mapFieldsByName(fields, *created);
+  std::map<vornFieldType, std::vector<int32_t>> missing, others;
+  for (int32_t i = 0; i < std::ssize(map); ++i)
+    if (map[i] == -1) missing[ask(*fieldAt(fields, i), &IField::get_Type)].push_back(i);
+  if (missing.empty()) return map;
+
+  for (int32_t i = 0, count = ask(*created, &IFields::get_FieldCount); i < count; ++i)
+    if (!std::ranges::count(map, i)) others[ask(*fieldAt(*created, i), &IField::get_Type)].push_back(i);
+  for (const auto& [type, indexes] : missing) {
+    const std::vector<int32_t>& candidates = others[type];
+    if (type == vornFieldTypeOID && candidates.empty()) continue;
+    if (candidates.size() != indexes.size())
+      throw Failure(error::FieldNotFound, ask(*fieldAt(fields, indexes.front()), &IField::get_Name).str());
+    for (size_t i = 0; i < indexes.size(); ++i) {
+      const auto renamed = queryOrThrow<IFieldEdit>(cloneObject(fieldAt(fields, indexes[i]).get()));
+      check(renamed->put_Name(ask(*fieldAt(*created, candidates[i]), &IField::get_Name)));
+      check(queryOrThrow<IFieldsEdit>(&fields)->putref_Field(indexes[i], renamed.get()));
+      map[indexes[i]] = candidates[i];
+    }
+  }
+  return map;
 }
 
 void copySubtypesAndIndexes(ITable& source, ITable& target, const FieldMap& map) {

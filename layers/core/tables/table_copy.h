@@ -49,6 +49,11 @@ void acceptForeignValues(ITable& source, IFields& fields, const FieldMap& map);
 // is called again.
 Ref<ITable> createWithCorrectNames(IFields& fields, IWorkspace& workspace, const std::function<Ref<ITable>()>& create);
 
+// Returns the index that each of the fields has in the table that was created with them, and gives them the names that
+// they have there. A back end may shorten names, order the fields differently, and add others. Renamed fields are found
+// by their types and their order. Throws error::FieldNotFound if a field other than the ObjectID cannot be found.
+FieldMap locateInNewTable(IFields& fields, ITable& table);
+
 // Copies the subtypes and indexes of the fields that `map` contains. Call this once the rows are in the table. Does
 // nothing if the source is not a stored table.
 void copySubtypesAndIndexes(ITable& source, ITable& target, const FieldMap& map);

@@ -93,6 +93,7 @@ void OwnRows::moveToTable(const ScratchSettings& settings) {
   if (isScratchWorkspace(workspace.get())) adaptToScratch(*columns);
   NewTable stored(createWithCorrectNames(*columns, *workspace,
                                          [&] { return createWithFreeName(*workspace, settings.tableName, *columns); }));
+  locateInNewTable(*columns, *stored);
   std::vector<AdaptedField> described;
   for (int32_t i = 0, count = ask(*columns, &IFields::get_FieldCount); i < count; ++i) {
     const Ref<IField> field = fieldAt(*fields_, i);

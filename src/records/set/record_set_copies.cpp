@@ -111,11 +111,13 @@ void pumpRows(const CopiedRows& rows, ITable& table, const FieldMap& map, RowPum
   pump.flush();
 }
 
-// `fields` are those of the copy, but with the names of the source. Fields are matched by name, because the copy may
-// have fewer or additional ones.
-void copySettings(const RecordSet& set, ITable& copy, IFields& fields) {
+// `fields` have the names of the source, and `inCopy` their indexes in the copy. Fields are matched by name, because
+// the copy may have fewer or additional ones.
+void copySettings(const RecordSet& set, ITable& copy, IFields& fields, const FieldMap& inCopy) {
   const Ref<ITable> source = set.state().source.storedTable();
-  if (source) copySubtypesAndIndexes(*source, copy, mapFieldsByName(*ask(*source, &ITable::get_Fields), fields));
+  if (!source) return;
+  const FieldMap copied = mapFieldsByName(*ask(*source, &ITable::get_Fields), fields);
+  copySubtypesAndIndexes(*source, copy, composed(copied, inCopy));
 }
 
 Ref<ITable> createAndFill(RecordSet& set, IWorkspace& workspace, std::u16string_view name) {
@@ -132,7 +134,8 @@ Ref<ITable> createAndFill(RecordSet& set, IWorkspace& workspace, std::u16string_
     check(createTableFor(workspace, name, *columns, created));
     return created;
   }));
-  const FieldMap map = mapFieldsByName(rows.layout(), *fields);
+  const FieldMap inTable = locateInNewTable(*columns, *table);
+  const FieldMap map = composed(mapFieldsByName(rows.layout(), *fields), inTable);
   if (MerivalUtil::factoryClassOf(&workspace) == CLSID_ServerWorkspaceFactory) {
     SuspendedIdGeneration suspended(*table);
     pumpRows(rows, *table, map, RowPump::Ids::Keep);
@@ -140,7 +143,7 @@ Ref<ITable> createAndFill(RecordSet& set, IWorkspace& workspace, std::u16string_
   } else {
     pumpRows(rows, *table, map, idsToSave(set.state().source));
   }
-  copySettings(set, *table, *fields);
+  copySettings(set, *table, *fields, inTable);
   change.commit();
   return table.keep();
 }
@@ -188,7 +191,10 @@ Ref<ITable> saveThroughConverter(RecordSet& set, IWorkspace& workspace, BSTR nam
   const auto part = cloneOf(Ref<IRecordSet2>(&set));
   AtomicChange change(&workspace);
   NewTable table(convertTable(*implementationOf<RecordSet>(part.get()), workspace, name));
-  copySettings(set, *table, *ask(*part, &IRecordSet::get_Fields));
+  const Ref<IFields> fields = ask(*part, &IRecordSet::get_Fields);
+  FieldMap inOrder;  // folder workspaces keep the order of the fields, but may change their names and types
+  check(FdaCoreUtil::SetupIdentityFieldMap(fields.get(), inOrder));
+  copySettings(set, *table, *fields, inOrder);
   change.commit();
   return table.keep();
 }
