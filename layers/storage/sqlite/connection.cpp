@@ -298,10 +298,24 @@ Connection::Connection(const std::string& path) : Connection() {
         return int{connection.openChanges_ > 0 || connection.wasRolledBack()};
       },
       this);
-  commitAll_ = prepare("COMMIT");
-  rollBackAll_ = prepare("ROLLBACK");
-  rollBackChange_ = prepare("ROLLBACK TO change");
-  releaseChange_ = prepare("RELEASE change");
+  prepareControls();
+}
+
+// SQLite prepares its statements again after some settings were changed. These must not wait for that.
+void Connection::prepareControls() {
+  const auto renew = [this](Statement& statement, std::string_view sql) {
+    Statement old = std::exchange(statement, prepareNew(sql));
+    sqlite3_finalize(std::exchange(old.statement_, nullptr));
+  };
+  renew(commitAll_, "COMMIT");
+  renew(rollBackAll_, "ROLLBACK");
+  renew(rollBackChange_, "ROLLBACK TO change");
+  renew(releaseChange_, "RELEASE change");
+}
+
+void Connection::reportAllWrites() noexcept {
+  sqlite3_set_authorizer(database_, authorize, &foreign_);  // makes SQLite prepare all statements again
+  ignoreFailure([&] { prepareControls(); });
 }
 
 Connection::FileStamp Connection::readStamp() const {
@@ -512,6 +526,50 @@ void Connection::rollBack(std::optional<int64_t> writesBeforeChange) noexcept {
   }
   takenBackWrites_.add(*writesBeforeChange, lastWrite());
   ignoreFailure([&] { addTakenBackRowids(std::move(issued), before ? *std::move(before) : readSequences()); });
+}
+
+// While this exists, a write changes only the rows that it names.
+class Connection::RestoringRows {
+ public:
+  explicit RestoringRows(Connection& connection) noexcept : connection_(connection) {
+    connection_.parkReaders();
+    // The restored rows are not new ones, whose rowids open cursors must skip.
+    trackers_.swap(connection_.reusedNumbers_);
+    for (size_t i = 0; i < std::size(kSettings); ++i) {
+      sqlite3_db_config(connection_.database_, kSettings[i], -1, &before_[i]);
+      sqlite3_db_config(connection_.database_, kSettings[i], 0, nullptr);
+    }
+  }
+  ~RestoringRows() {
+    for (size_t i = 0; i < std::size(kSettings); ++i)
+      sqlite3_db_config(connection_.database_, kSettings[i], before_[i], nullptr);
+    trackers_.swap(connection_.reusedNumbers_);
+    ignoreFailure([&] { connection_.prepareControls(); });
+  }
+  RestoringRows(const RestoringRows&) = delete;
+  RestoringRows& operator=(const RestoringRows&) = delete;
+
+ private:
+  // The last one protects the tables of an R-tree from all statements but its own.
+  static constexpr int kSettings[] = {SQLITE_DBCONFIG_ENABLE_TRIGGER, SQLITE_DBCONFIG_ENABLE_FKEY,
+                                      SQLITE_DBCONFIG_DEFENSIVE};
+  Connection& connection_;
+  std::vector<ReusedRowids*> trackers_;
+  int before_[std::size(kSettings)] = {};
+};
+
+// The sequences stay as they are, because no rowid may be issued twice.
+void Connection::undo(int64_t writesBefore, const std::function<void()>& restore) {
+  {
+    const RestoringRows restoring(*this);
+    prepareControls();
+    Change change(*this, Change::Purpose::EditOperation);
+    restore();
+    change.commit();
+  }
+  ++rollbacks_;
+  countReversal();
+  takenBackWrites_.add(writesBefore, lastWrite());
 }
 
 // SQLite needs memory to roll back after a change of the schema. If there was none, the transaction is still open, and

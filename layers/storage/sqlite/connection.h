@@ -8,6 +8,7 @@
 
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <set>
 #include <string>
@@ -257,6 +258,14 @@ class Connection {
   };
   void setPublisher(SchemaPublisher* publisher) noexcept { publisher_ = publisher; }
 
+  // Undoes all writes after the number `writesBefore` of lastWrite. `restore` writes the old rows back, which runs no
+  // triggers and is allowed in spatial indexes, too. For everybody else it is a rollback. If this throws, nothing was
+  // undone.
+  void undo(int64_t writesBefore, const std::function<void()>& restore);
+  // From now on, all statements report each row that they write to the pre-update hook, if there is one. A statement
+  // that was prepared without the hook could delete all rows of a table without a report.
+  void reportAllWrites() noexcept;
+
   // From now on, nothing waits for the disk: the file is needed only while this process runs.
   void makeTemporary();
 
@@ -344,8 +353,11 @@ class Connection {
   friend class WaitingBoxes;
   enum class State : uint8_t { Idle, Waiting, User, RolledBack };
 
+  class RestoringRows;
+
   Connection() = default;
   Statement prepareNew(std::string_view sql);
+  void prepareControls();
   void leaveOldSnapshot() noexcept {
     if (!readers_.empty()) [[unlikely]]
       parkOutdatedReaders();

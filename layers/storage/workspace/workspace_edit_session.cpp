@@ -17,6 +17,7 @@ HRESULT WorkspaceEditSession::StartEditing() noexcept {
   return attempt<IWorkspaceEdit>([&] {
     requireNoEditSession();
     if (!connection().startTransaction()) throw Failure(E_UNEXPECTED, u"A transaction is open.");
+    recorder_.emplace(connection());
     state_ = State::Editing;
     workspace().fire(&IWorkspaceEditEvents::OnStartEditing, VARIANT_TRUE);
   });
@@ -28,8 +29,8 @@ HRESULT WorkspaceEditSession::StopEditing(VARIANT_BOOL saveEdits) noexcept {
     const bool discardsOpenOperation = !saveEdits && state_ == State::InOperation;
     if (!discardsOpenOperation) require(State::Editing);
     state_ = State::Closed;
-    for (; !operations_.empty(); operations_.pop_back()) operations_.back()->savepoint.leaveToTransaction();
-    recordForLastOperation();
+    for (; !operations_.empty(); operations_.pop_back()) operations_.back()->log.leaveToTransaction();
+    recorder_.reset();
     undoneRows_ = nullptr;
     // The session is over even if the commit fails, so the failure is reported after the sinks are notified.
     std::exception_ptr failure;
@@ -47,8 +48,13 @@ HRESULT WorkspaceEditSession::StopEditing(VARIANT_BOOL saveEdits) noexcept {
 HRESULT WorkspaceEditSession::StartEditOperation() noexcept {
   return attempt<IWorkspaceEdit>([&] {
     require(State::Editing);
-    operations_.push_back(std::make_unique<Operation>(connection()));
-    recordForLastOperation();
+    if (!operations_.empty()) operations_.back()->log.settle();
+    try {
+      operations_.push_back(std::make_unique<Operation>(*recorder_, connection().renames()));
+    } catch (...) {
+      resumeLastOperation();
+      throw;
+    }
     undoneRows_ = nullptr;
     state_ = State::InOperation;
     workspace().fire(&IWorkspaceEditEvents::OnStartEditOperation);
@@ -70,13 +76,10 @@ void WorkspaceEditSession::requireNotRolledBack() {
     throw Failure(connection().causeOfRollback(), u"The edit session was rolled back after an earlier failure.");
 }
 
-void WorkspaceEditSession::recordForLastOperation() noexcept {
-  WrittenRows::record(connection(), operations_.empty() ? nullptr : operations_.back()->writtenRows.get());
-}
-
-void WorkspaceEditSession::rollBackLastOperation() {
-  operations_.pop_back();  // destroying an uncommitted Change rolls it back
-  recordForLastOperation();
+void WorkspaceEditSession::undoLastOperation() {
+  operations_.back()->log.undo();
+  operations_.pop_back();
+  resumeLastOperation();
   workspace().updateTables();
 }
 
@@ -85,7 +88,7 @@ HRESULT WorkspaceEditSession::AbortEditOperation() noexcept {
     require(State::InOperation);
     const Ref<IWorkspace> kept(&workspace());  // a sink may release the last reference
     state_ = State::Editing;
-    rollBackLastOperation();
+    undoLastOperation();
     workspace().fire(&IWorkspaceEditEvents::OnAbortEditOperation);
     requireNotRolledBack();
   });
@@ -97,8 +100,9 @@ HRESULT WorkspaceEditSession::UndoEditOperation() noexcept {
     if (operations_.empty()) return S_FALSE;
     const Ref<IWorkspace> kept(&workspace());  // a sink may release the last reference
     const Operation& last = *operations_.back();
-    undoneRows_ = last.renamesBefore == connection().renames() ? last.writtenRows : nullptr;
-    rollBackLastOperation();
+    const auto undone = last.renamesBefore == connection().renames() ? last.log.writtenRows() : nullptr;
+    undoLastOperation();
+    undoneRows_ = undone;
     workspace().fire(&IWorkspaceEditEvents::OnUndoEditOperation);
     requireNotRolledBack();
     return S_OK;

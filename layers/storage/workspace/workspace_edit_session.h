@@ -1,10 +1,11 @@
-// Edit sessions. A session is a transaction, and each of its operations is a savepoint that can be undone.
+// Edit sessions. A session is a transaction, and each of its operations can be undone; see undo_log.h.
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <vector>
 
-#include "storage/sqlite/written_rows.h"
+#include "storage/sqlite/undo_log.h"
 #include "storage/workspace/edit_state.h"
 #include "storage/workspace/workspace_entry.h"
 
@@ -32,23 +33,22 @@ class WorkspaceEditSession : public WorkspaceEntry<WorkspaceEditSession, IWorksp
 
   // Throws E_UNEXPECTED unless the state is `expected` and no atomic change is open.
   void require(State expected);
-  void rollBackLastOperation();
+  void undoLastOperation();
   void requireNotRolledBack();
-  void recordForLastOperation() noexcept;
+  void resumeLastOperation() noexcept {
+    if (!operations_.empty()) operations_.back()->log.resume();
+  }
 
   struct Operation {
-    explicit Operation(Connection& connection)
-        : renamesBefore(connection.renames()), savepoint(connection, Connection::Change::Purpose::EditOperation) {}
-    // The rows written while this was the innermost savepoint, even after the operation was stopped.
-    const std::shared_ptr<WrittenRows> writtenRows = std::make_shared<WrittenRows>();
+    Operation(UndoRecorder& recorder, uint64_t renamesBefore) : renamesBefore(renamesBefore), log(recorder) {}
     const uint64_t renamesBefore;
-    Connection::Change savepoint;
+    UndoLog log;
   };
 
   State state_ = State::Closed;
-  // The savepoints of the session's operations, each nested in the one before it. A finished operation
-  // keeps its savepoint so that it can be undone. Remove them only from the back. The list is empty
-  // while the state is Closed, and Workspace::FinalRelease closes the session.
+  std::optional<UndoRecorder> recorder_;  // unless the state is Closed
+  // Their savepoints are nested, so remove them only from the back. The list is empty while the state is Closed, and
+  // Workspace::FinalRelease closes the session.
   std::vector<std::unique_ptr<Operation>> operations_;
   std::shared_ptr<const WrittenRows> undoneRows_;
 };

@@ -1,0 +1,112 @@
+// The writes of one edit operation, which can be undone even after its savepoint was released.
+//
+// SQLite visits each open savepoint for every page that it writes, so a session with thousands of them would become
+// slower and slower. So only the last operation relies on its savepoint. A log also keeps each row as it was before the
+// operation, and before the next operation begins, that replaces the savepoint. An undo then writes the old rows back.
+//
+// The savepoint stays open, and an undo rolls it back, if the log cannot restore everything exactly:
+//  - the schema was changed, or a change was rolled back meanwhile, which could hide that;
+//  - a table has no rowids or has generated columns, or an old row may lack a column that was added later with a
+//    default, because SQLite then reports a null;
+//  - the file has virtual tables other than our spatial indexes, which may keep a state of their own in memory;
+//  - the old rows need too much memory.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "storage/sqlite/values.h"
+#include "storage/sqlite/written_rows.h"
+
+namespace vorn::storage {
+
+class UndoLog;
+
+// Reports a connection's writes to the logs of an edit session. It must outlive them.
+class UndoRecorder {
+ public:
+  explicit UndoRecorder(Connection& connection) noexcept;
+  ~UndoRecorder();
+  UndoRecorder(const UndoRecorder&) = delete;
+  UndoRecorder& operator=(const UndoRecorder&) = delete;
+
+ private:
+  friend class UndoLog;
+  // How to restore the rows of a table.
+  struct Table {
+    std::string replaceRow, deleteRow;  // SQL; empty if the rows cannot be restored
+    size_t columns = 0;
+    size_t withDefaults = 0;  // the number of columns up to the last one that has a default
+  };
+  void setSchema(int64_t version);
+  const Table& describe(const std::string& name);
+  static void onWrite(void* recorder, sqlite3* database, int action, const char*, const char* table,
+                      sqlite3_int64 oldRowid, sqlite3_int64 newRowid) noexcept;
+
+  Connection& connection_;
+  UndoLog* log_ = nullptr;  // of the last operation
+  size_t memory_ = 0;       // what all logs need
+  // Of the current schema. Only an undo can restore an earlier one, and then forgets them.
+  std::map<std::string, Table> tables_;
+  std::optional<int64_t> schemaVersion_;
+  bool hasOtherVirtualTables_ = false;
+};
+
+class UndoLog {
+ public:
+  // Begins an operation.
+  explicit UndoLog(UndoRecorder& recorder);
+  // Rolls the savepoint back if there is one.
+  ~UndoLog();
+  UndoLog(const UndoLog&) = delete;
+  UndoLog& operator=(const UndoLog&) = delete;
+
+  // Call before the next operation begins.
+  void settle();
+  // Call when this is the last operation again, because the next one was undone or could not begin. Later writes
+  // belong to it.
+  void resume() noexcept;
+  // Undoes the last operation. If this throws, the operation is still there. Only what was written since the
+  // next operation was undone can be gone, if it needed a savepoint.
+  void undo();
+  // Neither commits nor undoes the writes. Use it only just before the transaction ends.
+  void leaveToTransaction() noexcept {
+    if (savepoint_) savepoint_->leaveToTransaction();
+  }
+  // The rows written while this was the last operation, even after it was stopped.
+  std::shared_ptr<const WrittenRows> writtenRows() const noexcept { return written_; }
+
+ private:
+  friend class UndoRecorder;
+  struct Row {
+    const std::string* table;
+    int64_t rowid;
+    std::vector<ValueCopy> values;  // null for a null; empty if the row did not exist
+  };
+
+  void add(sqlite3* database, std::string_view table, int64_t rowid, bool exists);
+  void stopRecording() noexcept;
+  bool canRestore();
+  void restore();
+  void openSavepoint();
+
+  UndoRecorder& recorder_;
+  Connection& connection_;
+  const int64_t writesBefore_;
+  const std::shared_ptr<WrittenRows> written_ = std::make_shared<WrittenRows>();
+  // The rows that the operation has written, each as it was before the operation. So their order does not matter, nor
+  // does it matter if a failed statement has taken a write back.
+  std::vector<Row> rows_;
+  size_t settled_ = 0;  // how many of them were recorded before the savepoint
+  size_t memory_ = 0;
+  bool isRecording_ = true;        // once false, the savepoint is needed for all further writes
+  bool isSettled_ = false;         // whether the log has replaced a savepoint
+  bool isLost_ = false;            // whether there was no memory for the savepoint that later writes needed
+  Connection::SchemaMark schema_;  // when the savepoint was opened
+  std::optional<Connection::Change> savepoint_;
+};
+
+}  // namespace vorn::storage
