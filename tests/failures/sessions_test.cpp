@@ -57,6 +57,11 @@ constexpr Call (*kUndo)(const Site&) = [](const Site& site) {
   const auto edits = edit(site);
   return Call{[=] { return edits->UndoEditOperation(); }, save(edits)};
 };
+constexpr Call (*kUndoEarlier)(const Site&) = [](const Site& site) {
+  const auto edits = edit(site);
+  check(edits->UndoEditOperation());
+  return Call{[=] { return edits->UndoEditOperation(); }, save(edits)};
+};
 constexpr Call (*kSave)(const Site&) = [](const Site& site) {
   const auto edits = edit(site);
   return committing([=] { return edits->StopEditing(VARIANT_TRUE); });
@@ -99,6 +104,7 @@ constexpr Call (*kDeleteSearched)(const Site&) = [](const Site& site) {
 
 const Change kSessionChanges[] = {
     {"Undo", plant, kUndo},
+    {"UndoEarlier", plant, kUndoEarlier},
     {"Save", plant, kSave},
     {"Discard", plant, kDiscard},
     {"Abort", plant, kAbort},

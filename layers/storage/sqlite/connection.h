@@ -222,7 +222,7 @@ class Connection {
   // opening what was created and preparing the arguments of events.
   //
   // The commit of an outermost Change first publishes the schema changes that were made; see SchemaPublisher. The
-  // operations of an edit session do not count, because they stay open until the session ends.
+  // operations of an edit session do not count, because they can stay open until the session ends.
   //
   // Every commit waits for the disk, except that of an outermost Change whose purpose is Provisional, such as a pending
   // edit. That survives the end of the process, but not a power failure, until the next commit that waits.

@@ -9,9 +9,9 @@
 namespace vorn::storage {
 namespace {
 
-constexpr size_t kMostOfOperation = 4 << 20;  // of one operation
-constexpr size_t kMostOfSession = 512 << 20;  // then later operations keep their savepoints
-constexpr size_t kSizeOfValue = 80;           // roughly, without the characters or bytes
+// The memory for old rows.
+constexpr size_t kMostOfOperation = 4 << 20, kMostOfSession = 512 << 20;
+constexpr size_t kSizeOfValue = 80;  // roughly, without the characters or bytes
 
 }  // namespace
 
@@ -85,38 +85,44 @@ UndoLog::UndoLog(UndoRecorder& recorder)
 }
 
 UndoLog::~UndoLog() {
-  recorder_.memory_ -= memory_;
+  forget(0);
   if (recorder_.log_ == this) recorder_.log_ = nullptr;
 }
 
 void UndoLog::openSavepoint() {
-  savepoint_.emplace(connection_, Connection::Change::Purpose::EditOperation);
   schema_ = connection_.schemaMark();
+  savepoint_.emplace(connection_, Connection::Change::Purpose::EditOperation);
 }
 
 void UndoLog::add(sqlite3* database, std::string_view table, int64_t rowid, bool exists) {
   const std::string* const name = written_->add(table, rowid);
   if (!name || !isRecording_) return;
-  Row row{name, rowid, {}};
-  size_t size = sizeof row;
+  Row row{name, rowid, sizeof row, {}};
   const int columns = exists ? sqlite3_preupdate_count(database) : 0;
   row.values.reserve(columns);
   for (int i = 0; i < columns; ++i) {
     sqlite3_value* value = nullptr;
     if (sqlite3_preupdate_old(database, i, &value)) return stopRecording();
     const int type = sqlite3_value_type(value);
-    size += kSizeOfValue + (type == SQLITE_TEXT || type == SQLITE_BLOB ? sqlite3_value_bytes(value) : 0);
-    if (memory_ + size > kMostOfOperation || recorder_.memory_ + size > kMostOfSession) return stopRecording();
+    row.size += kSizeOfValue + (type == SQLITE_TEXT || type == SQLITE_BLOB ? sqlite3_value_bytes(value) : 0);
+    if (memory_ + row.size > kMostOfOperation || recorder_.memory_ + row.size > kMostOfSession) return stopRecording();
     row.values.push_back(type == SQLITE_NULL ? nullptr : copyOf(value));
   }
   rows_.push_back(std::move(row));
-  memory_ += size;
-  recorder_.memory_ += size;
+  memory_ += rows_.back().size;
+  recorder_.memory_ += rows_.back().size;
+}
+
+void UndoLog::forget(size_t first) noexcept {
+  for (; rows_.size() > first; rows_.pop_back()) {
+    memory_ -= rows_.back().size;
+    recorder_.memory_ -= rows_.back().size;
+  }
 }
 
 void UndoLog::stopRecording() noexcept {
   isRecording_ = false;
-  rows_.erase(rows_.begin() + static_cast<ptrdiff_t>(settled_), rows_.end());
+  forget(settled_);
 }
 
 bool UndoLog::canRestore() {
@@ -139,7 +145,6 @@ void UndoLog::settle() {
   if (savepoint_) savepoint_->commit();
   savepoint_.reset();
   isSettled_ = true;
-  rows_.shrink_to_fit();
   settled_ = rows_.size();
 }
 

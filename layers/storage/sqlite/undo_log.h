@@ -1,8 +1,8 @@
 // The writes of one edit operation, which can be undone even after its savepoint was released.
 //
 // SQLite visits each open savepoint for every page that it writes, so a session with thousands of them would become
-// slower and slower. So only the last operation relies on its savepoint. A log also keeps each row as it was before the
-// operation, and before the next operation begins, that replaces the savepoint. An undo then writes the old rows back.
+// slower and slower. Therefore only the last operation has one. Meanwhile a log records each row as it was before the
+// operation. When the next operation begins, the log replaces the savepoint, and an undo writes the old rows back.
 //
 // The savepoint stays open, and an undo rolls it back, if the log cannot restore everything exactly:
 //  - the schema was changed, or a change was rolled back meanwhile, which could hide that;
@@ -69,8 +69,8 @@ class UndoLog {
   // Call when this is the last operation again, because the next one was undone or could not begin. Later writes
   // belong to it.
   void resume() noexcept;
-  // Undoes the last operation. If this throws, the operation is still there. Only what was written since the
-  // next operation was undone can be gone, if it needed a savepoint.
+  // Undoes the last operation. If this throws, the operation is still there, except that later writes (see resume) are
+  // gone if they needed a savepoint.
   void undo();
   // Neither commits nor undoes the writes. Use it only just before the transaction ends.
   void leaveToTransaction() noexcept {
@@ -84,10 +84,12 @@ class UndoLog {
   struct Row {
     const std::string* table;
     int64_t rowid;
+    size_t size;
     std::vector<ValueCopy> values;  // null for a null; empty if the row did not exist
   };
 
   void add(sqlite3* database, std::string_view table, int64_t rowid, bool exists);
+  void forget(size_t first) noexcept;
   void stopRecording() noexcept;
   bool canRestore();
   void restore();
@@ -97,8 +99,8 @@ class UndoLog {
   Connection& connection_;
   const int64_t writesBefore_;
   const std::shared_ptr<WrittenRows> written_ = std::make_shared<WrittenRows>();
-  // The rows that the operation has written, each as it was before the operation. So their order does not matter, nor
-  // does it matter if a failed statement has taken a write back.
+  // The rows that the operation has written, each as it was before the operation. So neither their order matters, nor
+  // whether a failed statement has taken a write back.
   std::vector<Row> rows_;
   size_t settled_ = 0;  // how many of them were recorded before the savepoint
   size_t memory_ = 0;
