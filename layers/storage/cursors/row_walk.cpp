@@ -131,8 +131,10 @@ void RowWalk::saveRemainder() {
       ids_.push_back(statement_.integer(query_.idColumn()));
       continue;
     }
-    for (size_t i = 0; i < query_.fields().size(); ++i)
-      copies_.push_back(copyOf(sqlite3_column_value(statement_.get(), static_cast<int>(i))));
+    for (size_t i = 0; i < query_.fields().size(); ++i) {
+      copies_.emplace_back(sqlite3_value_dup(sqlite3_column_value(statement_.get(), static_cast<int>(i))));
+      if (!copies_.back()) throw std::bad_alloc();
+    }
   }
   source_ = query_.findsRows() ? Source::List : Source::Copies;
   statement_ = {};

@@ -17,7 +17,6 @@
 
 #include "storage/cursors/table_query.h"
 #include "storage/sqlite/reused_rowids.h"
-#include "storage/sqlite/values.h"
 #include "storage/table/table.h"
 #include "storage/table/table_watch.h"
 
@@ -54,6 +53,9 @@ class RowWalk final : private Reader {
 
  private:
   enum class Source : uint8_t { Table, Search, List, Copies };
+  struct FreeValue {
+    void operator()(sqlite3_value* value) const noexcept { sqlite3_value_free(value); }
+  };
 
   void prepare();
   bool step();
@@ -87,7 +89,7 @@ class RowWalk final : private Reader {
   std::vector<int64_t> ids_;  // List
   size_t nextId_ = 0;
   IdList idsLeft_;
-  std::vector<ValueCopy> copies_;  // Copies: the values, row by row
+  std::vector<std::unique_ptr<sqlite3_value, FreeValue>> copies_;  // Copies: the values, row by row
   size_t nextCopy_ = 0;
 };
 

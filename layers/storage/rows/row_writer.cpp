@@ -277,7 +277,7 @@ void RowWriter::removeAll(const TableQuery& query) {
   std::string sql = "DELETE FROM " + table_->sqlName;
   if (!query.isWholeTable()) requireRowNumbers();
   if (!query.isWholeTable()) sql += fmt::format(" WHERE {} IN ({})", kRowId, query.selectIds());
-  // In an edit session, SQLite prepares the statement so that it reports each row. That slower form must not be cached.
+  // Without a condition, a cached statement would truncate the table and bypass the UndoRecorder.
   if (query.isWholeTable() && connection_.inTransaction()) sql += " WHERE true";
   Statement deletion = connection_.prepare(sql);
   query.bind(deletion);

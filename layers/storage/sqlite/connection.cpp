@@ -313,11 +313,6 @@ void Connection::prepareControls() {
   renew(releaseChange_, "RELEASE change");
 }
 
-void Connection::reportAllWrites() noexcept {
-  sqlite3_set_authorizer(database_, authorize, &foreign_);  // makes SQLite prepare all statements again
-  ignoreFailure([&] { prepareControls(); });
-}
-
 Connection::FileStamp Connection::readStamp() const {
   struct stat file {};
   struct stat log {};

@@ -262,9 +262,6 @@ class Connection {
   // triggers and is allowed in spatial indexes, too. For everybody else it is a rollback. If this throws, nothing was
   // undone.
   void undo(int64_t writesBefore, const std::function<void()>& restore);
-  // From now on, all statements report each row that they write to the pre-update hook, if there is one. A statement
-  // that was prepared without the hook could delete all rows of a table without a report.
-  void reportAllWrites() noexcept;
 
   // From now on, nothing waits for the disk: the file is needed only while this process runs.
   void makeTemporary();

@@ -3,25 +3,62 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <cstring>
 
 #include "storage/schema/schema_tables.h"
 
 namespace vorn::storage {
 namespace {
 
-// The memory for old rows.
-constexpr size_t kMostOfOperation = 4 << 20, kMostOfSession = 512 << 20;
-constexpr size_t kSizeOfValue = 80;  // roughly, without the characters or bytes
+// Copying a row can take longer than updating it, so a large operation, whose savepoint matters less, is not recorded.
+constexpr size_t kMostRows = 1'000, kMostOfOperation = 4 << 20;
+constexpr size_t kMostOfSession = 512 << 20;
+
+// Values are stored as their type, which is followed by a number, or by a size and as many bytes. Copies that SQLite
+// makes would take several times as long, and more memory.
+template <class T>
+void put(std::string& to, const T& value) {
+  to.append(reinterpret_cast<const char*>(&value), sizeof value);
+}
+void putValue(std::string& to, sqlite3_value* value) {
+  const int type = sqlite3_value_type(value);
+  to += static_cast<char>(type);
+  if (type == SQLITE_INTEGER) return put(to, sqlite3_value_int64(value));
+  if (type == SQLITE_FLOAT) return put(to, sqlite3_value_double(value));
+  if (type == SQLITE_NULL) return;
+  const void* const bytes = type == SQLITE_TEXT ? sqlite3_value_text(value) : sqlite3_value_blob(value);
+  const int size = sqlite3_value_bytes(value);
+  if (!bytes && (size || type == SQLITE_TEXT)) throw std::bad_alloc();
+  put(to, size);
+  to.append(static_cast<const char*>(bytes), size);
+}
+
+template <class T>
+T take(const char*& from) {
+  T value;
+  std::memcpy(&value, from, sizeof value);
+  from += sizeof value;
+  return value;
+}
+void bindNext(Statement& statement, int index, const char*& from) {
+  const char type = *from++;
+  if (type == SQLITE_INTEGER) return statement.bind(index, take<int64_t>(from));
+  if (type == SQLITE_FLOAT) return statement.bind(index, take<double>(from));
+  if (type == SQLITE_NULL) return statement.bind(index, nullptr);
+  const auto size = static_cast<size_t>(take<int>(from));
+  type == SQLITE_TEXT ? statement.bindText(index, {from, size}) : statement.bindBlob(index, from, size);
+  from += size;
+}
 
 }  // namespace
 
 // --- Recorder ------------------------------------------------------------------------------------
 
 // Unlike the update hook, the pre-update hook also reports the rows of a DELETE without a condition, provided that the
-// statement was prepared while the hook was installed.
+// statement was prepared while the hook was installed. Clients' statements always are. The library's own statements,
+// which are kept, have a condition instead.
 UndoRecorder::UndoRecorder(Connection& connection) noexcept : connection_(connection) {
   sqlite3_preupdate_hook(connection_.get(), onWrite, this);
-  connection_.reportAllWrites();
 }
 
 UndoRecorder::~UndoRecorder() { sqlite3_preupdate_hook(connection_.get(), nullptr, nullptr); }
@@ -85,7 +122,7 @@ UndoLog::UndoLog(UndoRecorder& recorder)
 }
 
 UndoLog::~UndoLog() {
-  forget(0);
+  recorder_.memory_ -= memory_;
   if (recorder_.log_ == this) recorder_.log_ = nullptr;
 }
 
@@ -97,32 +134,31 @@ void UndoLog::openSavepoint() {
 void UndoLog::add(sqlite3* database, std::string_view table, int64_t rowid, bool exists) {
   const std::string* const name = written_->add(table, rowid);
   if (!name || !isRecording_) return;
-  Row row{name, rowid, sizeof row, {}};
-  const int columns = exists ? sqlite3_preupdate_count(database) : 0;
-  row.values.reserve(columns);
-  for (int i = 0; i < columns; ++i) {
+  Row row{name, rowid, values_.size(), exists ? static_cast<uint32_t>(sqlite3_preupdate_count(database)) : 0};
+  for (uint32_t i = 0; i < row.columns; ++i) {
     sqlite3_value* value = nullptr;
-    if (sqlite3_preupdate_old(database, i, &value)) return stopRecording();
-    const int type = sqlite3_value_type(value);
-    row.size += kSizeOfValue + (type == SQLITE_TEXT || type == SQLITE_BLOB ? sqlite3_value_bytes(value) : 0);
-    if (memory_ + row.size > kMostOfOperation || recorder_.memory_ + row.size > kMostOfSession) return stopRecording();
-    row.values.push_back(type == SQLITE_NULL ? nullptr : copyOf(value));
+    if (sqlite3_preupdate_old(database, static_cast<int>(i), &value)) return stopRecording();
+    if (sqlite3_value_type(value) != SQLITE_NULL) row.filled = i + 1;
+    putValue(values_, value);
   }
-  rows_.push_back(std::move(row));
-  memory_ += rows_.back().size;
-  recorder_.memory_ += rows_.back().size;
+  rows_.push_back(row);
+  countMemory();
+  if (rows_.size() > kMostRows || memory_ > kMostOfOperation || recorder_.memory_ > kMostOfSession) stopRecording();
 }
 
-void UndoLog::forget(size_t first) noexcept {
-  for (; rows_.size() > first; rows_.pop_back()) {
-    memory_ -= rows_.back().size;
-    recorder_.memory_ -= rows_.back().size;
-  }
+void UndoLog::countMemory() noexcept {
+  recorder_.memory_ -= memory_;
+  memory_ = rows_.size() * sizeof(Row) + values_.size();
+  recorder_.memory_ += memory_;
 }
 
 void UndoLog::stopRecording() noexcept {
   isRecording_ = false;
-  forget(settled_);
+  if (settled_ < rows_.size()) {
+    values_.resize(rows_[settled_].values);
+    rows_.erase(rows_.begin() + static_cast<ptrdiff_t>(settled_), rows_.end());
+  }
+  countMemory();
 }
 
 bool UndoLog::canRestore() {
@@ -130,9 +166,8 @@ bool UndoLog::canRestore() {
   recorder_.setSchema(schema_.version);
   return std::all_of(rows_.begin() + static_cast<ptrdiff_t>(settled_), rows_.end(), [&](const Row& row) {
     const UndoRecorder::Table& table = recorder_.describe(*row.table);
-    if (table.replaceRow.empty() || row.values.empty()) return !table.replaceRow.empty();
-    const auto last = std::find_if(row.values.rbegin(), row.values.rend(), [](const auto& value) { return !!value; });
-    return row.values.size() == table.columns && static_cast<size_t>(row.values.rend() - last) >= table.withDefaults;
+    return !table.replaceRow.empty() &&
+           (!row.columns || (row.columns == table.columns && row.filled >= table.withDefaults));
   });
 }
 
@@ -146,6 +181,8 @@ void UndoLog::settle() {
   savepoint_.reset();
   isSettled_ = true;
   settled_ = rows_.size();
+  rows_.shrink_to_fit();
+  values_.shrink_to_fit();
 }
 
 void UndoLog::resume() noexcept {
@@ -172,12 +209,12 @@ void UndoLog::undo() {
 void UndoLog::restore() {
   recorder_.setSchema(connection_.schemaMark().version);
   for (const Row& row : rows_)
-    if (row.values.empty()) connection_.run(recorder_.describe(*row.table).deleteRow, row.rowid);
+    if (!row.columns) connection_.run(recorder_.describe(*row.table).deleteRow, row.rowid);
   for (const Row& row : rows_) {
-    if (row.values.empty()) continue;
+    if (!row.columns) continue;
     Statement replacement = connection_.prepare(recorder_.describe(*row.table).replaceRow, row.rowid);
-    for (int index = 1; const ValueCopy& value : row.values)
-      if (++index; value && sqlite3_bind_value(replacement.get(), index, value.get())) throw std::bad_alloc();
+    const char* value = values_.data() + row.values;
+    for (uint32_t i = 0; i < row.columns; ++i) bindNext(replacement, static_cast<int>(i) + 2, value);
     replacement.run();
   }
 }

@@ -9,7 +9,7 @@
 //  - a table has no rowids or has generated columns, or an old row may lack a column that was added later with a
 //    default, because SQLite then reports a null;
 //  - the file has virtual tables other than our spatial indexes, which may keep a state of their own in memory;
-//  - the old rows need too much memory.
+//  - there are too many old rows, or they need too much memory.
 #pragma once
 
 #include <map>
@@ -18,7 +18,7 @@
 #include <string>
 #include <vector>
 
-#include "storage/sqlite/values.h"
+#include "storage/sqlite/connection.h"
 #include "storage/sqlite/written_rows.h"
 
 namespace vorn::storage {
@@ -84,12 +84,13 @@ class UndoLog {
   struct Row {
     const std::string* table;
     int64_t rowid;
-    size_t size;
-    std::vector<ValueCopy> values;  // null for a null; empty if the row did not exist
+    size_t values;        // where they begin in `values_`
+    uint32_t columns;     // 0 if the row did not exist
+    uint32_t filled = 0;  // the number of columns up to the last one that is not null
   };
 
   void add(sqlite3* database, std::string_view table, int64_t rowid, bool exists);
-  void forget(size_t first) noexcept;
+  void countMemory() noexcept;
   void stopRecording() noexcept;
   bool canRestore();
   void restore();
@@ -102,7 +103,8 @@ class UndoLog {
   // The rows that the operation has written, each as it was before the operation. So neither their order matters, nor
   // whether a failed statement has taken a write back.
   std::vector<Row> rows_;
-  size_t settled_ = 0;  // how many of them were recorded before the savepoint
+  std::string values_;  // of all rows; see putValue
+  size_t settled_ = 0;  // how many rows were recorded before the savepoint
   size_t memory_ = 0;
   bool isRecording_ = true;        // once false, the savepoint is needed for all further writes
   bool isSettled_ = false;         // whether the log has replaced a savepoint

@@ -1,8 +1,6 @@
 // Converts between SQLite values and the VARIANT slots of a row.
 #pragma once
 
-#include <memory>
-#include <new>
 #include <optional>
 #include <string>
 
@@ -11,18 +9,10 @@
 
 #include "storage/schema/schema.h"
 
-namespace vorn::storage {
+struct sqlite3_stmt;
+struct sqlite3_value;
 
-// A copy of a value, which stays valid when its statement goes on.
-struct FreeValue {
-  void operator()(sqlite3_value* value) const noexcept { sqlite3_value_free(value); }
-};
-using ValueCopy = std::unique_ptr<sqlite3_value, FreeValue>;
-inline ValueCopy copyOf(const sqlite3_value* value) {
-  ValueCopy copy(sqlite3_value_dup(value));
-  if (!copy) throw std::bad_alloc();
-  return copy;
-}
+namespace vorn::storage {
 
 // Reads one field's value from many rows. It reuses the string or object in the slot where it can.
 //
