@@ -5,14 +5,15 @@
 #include <algorithm>
 #include <cstring>
 
+#include "storage/schema/schema.h"
 #include "storage/schema/schema_tables.h"
 
 namespace vorn::storage {
 namespace {
 
 // Copying a row can take longer than updating it, so a large operation, whose savepoint matters less, is not recorded.
-constexpr size_t kMostRows = 1'000, kMostOfOperation = 4 << 20;
-constexpr size_t kMostOfSession = 512 << 20;
+constexpr size_t kMostRows = 1'000;
+constexpr int kMostOfOperation = 4 << 20, kMostOfSession = 512 << 20;  // in bytes
 
 // Values are stored as their type, which is followed by a number, or by a size and as many bytes. Copies that SQLite
 // makes would take several times as long, and more memory.
@@ -28,7 +29,7 @@ void putValue(std::string& to, sqlite3_value* value) {
   if (type == SQLITE_NULL) return;
   const void* const bytes = type == SQLITE_TEXT ? sqlite3_value_text(value) : sqlite3_value_blob(value);
   const int size = sqlite3_value_bytes(value);
-  if (!bytes && (size || type == SQLITE_TEXT)) throw std::bad_alloc();
+  if ((!bytes && (size || type == SQLITE_TEXT)) || size > kMostOfOperation) throw std::bad_alloc();
   put(to, size);
   to.append(static_cast<const char*>(bytes), size);
 }
@@ -148,8 +149,14 @@ void UndoLog::add(sqlite3* database, std::string_view table, int64_t rowid, bool
 
 void UndoLog::countMemory() noexcept {
   recorder_.memory_ -= memory_;
-  memory_ = rows_.size() * sizeof(Row) + values_.size();
+  memory_ = static_cast<int64_t>(rows_.size() * sizeof(Row) + values_.size());
   recorder_.memory_ += memory_;
+}
+
+void UndoLog::shrink() noexcept {
+  rows_.shrink_to_fit();
+  values_.shrink_to_fit();
+  countMemory();
 }
 
 void UndoLog::stopRecording() noexcept {
@@ -158,7 +165,7 @@ void UndoLog::stopRecording() noexcept {
     values_.resize(rows_[settled_].values);
     rows_.erase(rows_.begin() + static_cast<ptrdiff_t>(settled_), rows_.end());
   }
-  countMemory();
+  shrink();
 }
 
 bool UndoLog::canRestore() {
@@ -181,8 +188,7 @@ void UndoLog::settle() {
   savepoint_.reset();
   isSettled_ = true;
   settled_ = rows_.size();
-  rows_.shrink_to_fit();
-  values_.shrink_to_fit();
+  shrink();
 }
 
 void UndoLog::resume() noexcept {

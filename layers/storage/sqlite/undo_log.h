@@ -48,7 +48,7 @@ class UndoRecorder {
 
   Connection& connection_;
   UndoLog* log_ = nullptr;  // of the last operation
-  size_t memory_ = 0;       // what all logs need
+  int64_t memory_ = 0;      // what all logs need
   // Of the current schema. Only an undo can restore an earlier one, and then forgets them.
   std::map<std::string, Table> tables_;
   std::optional<int64_t> schemaVersion_;
@@ -91,6 +91,7 @@ class UndoLog {
 
   void add(sqlite3* database, std::string_view table, int64_t rowid, bool exists);
   void countMemory() noexcept;
+  void shrink() noexcept;
   void stopRecording() noexcept;
   bool canRestore();
   void restore();
@@ -105,7 +106,7 @@ class UndoLog {
   std::vector<Row> rows_;
   std::string values_;  // of all rows; see putValue
   size_t settled_ = 0;  // how many rows were recorded before the savepoint
-  size_t memory_ = 0;
+  int64_t memory_ = 0;
   bool isRecording_ = true;        // once false, the savepoint is needed for all further writes
   bool isSettled_ = false;         // whether the log has replaced a savepoint
   bool isLost_ = false;            // whether there was no memory for the savepoint that later writes needed

@@ -1,9 +1,11 @@
 // The rows that a connection has inserted, updated or deleted, whichever statement did it.
 #pragma once
 
+#include <cstdint>
 #include <map>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "core/tables/id_set.h"
 
