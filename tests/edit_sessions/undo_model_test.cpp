@@ -29,7 +29,7 @@ constexpr char kOtherTables[] =
     "INSERT INTO Notes VALUES (1, 'a', 5), (1, 'b', NULL), (2, 3, 0.5), (NULL, x'00ff', -0.0);"
     "ALTER TABLE Notes ADD COLUMN State TEXT DEFAULT 'new';"
     "CREATE TABLE Pairs (A, B, PRIMARY KEY (A, B)) WITHOUT ROWID;"
-    "CREATE TABLE Sums (A INTEGER, Total AS (A + B), B INTEGER);"
+    "CREATE TABLE Sums (A INTEGER, Total AS (A + B) STORED, B INTEGER);"
     "CREATE TABLE \"odd \"\"name.\" (rowid TEXT, \"a \"\"b\" BLOB, oid);"
     "INSERT INTO \"odd \"\"name.\" VALUES ('x', x'01', 1.5), (NULL, '', NULL);"
     "CREATE TABLE Journal (Number INTEGER PRIMARY KEY, Text);"
@@ -57,6 +57,8 @@ class UndoTest : public testing::Test {
     workspace_ = openWorkspace(folder_.file());
     database_ = latestConnection;
     trees_ = openTable(workspace_, u"Trees");
+    journal_ = openTable(workspace_, u"Journal");
+    run("INSERT INTO Journal (Text) VALUES ('first'), ('second')");
     edit_ = query<IWorkspaceEdit>(workspace_);
   }
 
@@ -115,8 +117,9 @@ class UndoTest : public testing::Test {
         return run(format("UPDATE Trees SET Height = Height + {} WHERE OBJECTID % 3 = {}", a * 10, b % 3));
       case 1:
         return run(format("UPDATE Trees SET OBJECTID = OBJECTID + {}", a ? 1000 : -1000));
-      case 2:  // exchanges the values of a unique index
-        return run("UPDATE Notes SET Text = (SELECT Text || 'x' FROM Notes n WHERE n.rowid = Notes.rowid % 4 + 1)");
+      case 2:  // unique values move from row to row
+        for (int i = 0; i < 5; ++i) run(format("UPDATE Notes SET Text = '{}' WHERE rowid % 4 = {}", pick(6), pick(4)));
+        return;
       case 3:
         return run(format("INSERT OR REPLACE INTO Notes VALUES ({}, '{}', {}, {})", a, b, a, b ? "NULL" : "'old'"));
       case 4:
@@ -128,6 +131,7 @@ class UndoTest : public testing::Test {
       case 7:
         return run(format("INSERT INTO Sums (A, B) VALUES ({}, {})", a, b));
       case 8:
+        run("UPDATE Journal SET Number = Number + 1 WHERE Number = (SELECT max(Number) FROM Journal)");
         return run(format("UPDATE Sums SET A = {} WHERE B < {}", a, b));
       case 9:
         return run(format("INSERT INTO \"odd \"\"name.\" SELECT Text, '{}', Price FROM Notes", a));
@@ -136,10 +140,11 @@ class UndoTest : public testing::Test {
       case 11:
         return run(format("UPDATE Notes SET rowid = -rowid, State = {} WHERE Tree = {}", a ? "NULL" : "'sold'", b));
       case 12:
-        return pick(3) ? run("DELETE FROM Journal") : run("DROP TABLE IF EXISTS Extra");
+        return expectPossible(journal_->DeleteSearchedRows(nullptr));
       case 13:
-        return pick(3) ? run("UPDATE Journal SET Number = Number + 1 WHERE Number = (SELECT max(Number) FROM Journal)")
-                       : run("CREATE TABLE IF NOT EXISTS Extra AS SELECT * FROM Notes");
+        if (textsOf("SELECT name FROM sqlite_schema WHERE name = 'Extra'").empty())
+          return run(format("CREATE TABLE Extra AS SELECT {} FROM Notes", a % 2 ? "*" : "Text, Tree"));
+        return run(pick(3) ? "DELETE FROM Extra WHERE rowid % 3 = 0" : "DROP TABLE Extra");
       case 14:  // several rows of one statement may succeed before one fails
         return run(format("INSERT INTO Notes (Text) SELECT column1 FROM (VALUES ({}), ({}), ({}))", a + 20, a + 21, b));
       default:
@@ -179,7 +184,7 @@ class UndoTest : public testing::Test {
   const Folder folder_;
   Ref<IWorkspace> workspace_;
   sqlite3* database_ = nullptr;
-  Ref<ITable> trees_;
+  Ref<ITable> trees_, journal_;
   Ref<IWorkspaceEdit> edit_;
   std::mt19937 random_{static_cast<uint32_t>(testing::UnitTest::GetInstance()->random_seed())};
 };
