@@ -89,9 +89,8 @@ struct IRelClassEnumRowPairs : IUnknown {
 // - In a folder workspace that is being edited, the effects are edits too, of the rows that clients see then. Saving
 //   also has them on the rows that other clients have related to a deleted one since.
 // - A session of a single table (CLSID_EditSession) has these effects when it is saved.
-// - A new row that is undone, aborted or discarded has no effects. Rows that hold its key keep it: they may have held
-// it
-//   before.
+// - A new row that is undone, aborted or discarded has no effects. Rows that hold its key keep it, because they may
+//   have held it before.
 //
 // UPDATING A ROW notifies the related objects through IRelatedObjectEvents, in the direction that get_Notification
 // gives. ITableWrite::MoveSet and RotateSet call OnRelatedSetMoved and OnRelatedSetRotated, on one related object for

@@ -335,7 +335,7 @@ TEST_F(BackEndTest, CopiesHaveTheIndexesOfATableWithoutSubtypes) {
 }
 
 // A workspace whose tables begin with a key of their own and leave out blobs, and that cuts the names of fields to ten
-// characters.
+// characters. The second field with the same name ends in _1.
 class Rearranging final : public OpenStubs<Overlay<IWorkspaceOpen>> {
  public:
   explicit Rearranging(const Ref<IWorkspace>& workspace) : Rearranging(workspace, query<IWorkspaceOpen>(workspace)) {}
@@ -348,7 +348,11 @@ class Rearranging final : public OpenStubs<Overlay<IWorkspaceOpen>> {
         const auto field = query<IFieldEdit>(cloneOf(fieldAt(*fields, i)));
         const vornFieldType type = ask(*field, &IField::get_Type);
         if (type == vornFieldTypeOID || type == vornFieldTypeBlob) continue;
-        check(field->put_Name(BString(ask(*field, &IField::get_Name).str().substr(0, 10))));
+        std::u16string shortName = ask(*field, &IField::get_Name).str().substr(0, 10);
+        int32_t taken = -1;
+        check(own->FindField(BString(shortName), &taken));
+        if (taken >= 0) shortName.replace(shortName.size() - 2, 2, u"_1");
+        check(field->put_Name(BString(shortName)));
         check(query<IFieldsEdit>(own)->AddField(field.get()));
       }
       return inner_->CreateTable(name, own.get(), clsid, extension, keyword, table);
@@ -362,11 +366,11 @@ class Rearranging final : public OpenStubs<Overlay<IWorkspaceOpen>> {
 };
 
 TEST_F(BackEndTest, CopiedValuesArriveInTheirFieldsWhereverTheTableHasThem) {
-  const auto towns =
-      newTable(workspace_, u"Towns",
-               newFields({newField(u"Rooms", vornFieldTypeInteger), newField(u"Population2020", vornFieldTypeInteger),
-                          newField(u"Name", vornFieldTypeString, 20), newField(u"OBJECTID", vornFieldTypeOID)}));
-  insert(towns, {1, 1000, u"Ayton", {}});
+  const auto towns = newTable(
+      workspace_, u"Towns",
+      newFields({newField(u"Population2020", vornFieldTypeInteger), newField(u"Population", vornFieldTypeInteger),
+                 newField(u"Name", vornFieldTypeString, 20), newField(u"OBJECTID", vornFieldTypeOID)}));
+  insert(towns, {1000, 1, u"Ayton", {}});
   const Rearranging limited(workspace_);
   const auto records = create<IRecordSetInit>(CLSID_RecordSet);
   check(records->SetSourceTable(towns.get(), nullptr));
@@ -387,12 +391,12 @@ TEST_F(BackEndTest, CopiedValuesArriveInTheirFieldsWhereverTheTableHasThem) {
         ->ConvertTable(ask(*query<IDataset>(towns), &IDataset::get_FullName).get(), where(u"", subFields).get(),
                        query<IName>(name).get(), nullptr, nullptr, 0, 0, nullptr);
   };
-  EXPECT_EQ(convert(u"OBJECTID,Rooms,Population2020,Name", u"Whole"), S_OK) << lastError();
-  EXPECT_EQ(convert(u"Name,Population2020,Rooms", u"Part"), S_OK) << lastError();
+  EXPECT_EQ(convert(u"OBJECTID,Population2020,Population,Name", u"Whole"), S_OK) << lastError();
+  EXPECT_EQ(convert(u"Name,Population2020,Population", u"Part"), S_OK) << lastError();
   const std::vector<Ref<ITable>> copies{saved, copied, openTable(workspace_, u"Whole"), openTable(workspace_, u"Part")};
   for (const auto& table : copies) {
     const auto row = getRow(table, 1);
-    EXPECT_EQ(valueOf(row, indexOf(table, u"Rooms")).lVal, 1);
+    EXPECT_EQ(valueOf(row, indexOf(table, u"Populati_1")).lVal, 1);
     EXPECT_EQ(valueOf(row, indexOf(table, u"Population")).lVal, 1000);
     EXPECT_EQ(view(valueOf(row, indexOf(table, u"Name")).bstrVal), u"Ayton");
   }

@@ -33,6 +33,9 @@ constexpr char kOtherTables[] =
     "CREATE TABLE \"odd \"\"name.\" (rowid TEXT, \"a \"\"b\" BLOB, oid);"
     "INSERT INTO \"odd \"\"name.\" VALUES ('x', x'01', 1.5), (NULL, '', NULL);"
     "CREATE TABLE Journal (Number INTEGER PRIMARY KEY, Text);"
+    "CREATE TABLE Newest (Tree);"
+    "CREATE TRIGGER Planted AFTER INSERT ON Trees BEGIN "
+    "  DELETE FROM Newest; INSERT INTO Newest VALUES (NEW.OBJECTID); END;"
     "CREATE TRIGGER Grown AFTER UPDATE OF Height ON Trees WHEN NEW.Height > 50 BEGIN "
     "  INSERT INTO Journal (Text) VALUES (OLD.Height || '>' || NEW.Height);"
     "  UPDATE Notes SET Price = Price + 1 WHERE Tree = NEW.OBJECTID; END;"
@@ -192,6 +195,7 @@ class UndoTest : public testing::Test {
 TEST_F(UndoTest, RestoresTheWholeFile) {
   SCOPED_TRACE(format("--gtest_random_seed={}", testing::UnitTest::GetInstance()->random_seed()));
   sqlite3_db_config(database_, SQLITE_DBCONFIG_ENABLE_FKEY, pick(2), nullptr);
+  for (int i = 0; i < 5; ++i) writeWithObjects();  // the session finds prepared statements
   const Content atStart = read();
   ASSERT_EQ(edit_->StartEditing(), S_OK) << lastError();
   std::vector<Content> before;  // of each operation

@@ -203,6 +203,7 @@ TEST_F(UndescribedTables, ABrokenViewLeavesTheOtherDatasetsListed) {
   // SQLite itself would refuse both.
   const auto towns = openTable(workspace, u"Towns");
   execute(u"CREATE VIEW Northern AS SELECT Land FROM Towns");
+  execute(u"CREATE VIEW Uneven AS SELECT Land FROM Towns UNION SELECT Land, Name FROM Towns");
   ASSERT_EQ(query<IDataset>(towns)->Rename(BString(u"Places")), S_OK) << lastError();
   EXPECT_EQ(count(openTable(workspace, u"Northern")), 4);
   const auto lands = openTable(workspace, u"Lands");

@@ -276,6 +276,13 @@ void acceptForeignValues(ITable& source, IFields& fields, const FieldMap& map) {
   // Joined tables and queries only show the fields of others.
   if (!query<IForeignColumns>(&source) || query<IVirtualTable>(&source)) return;
   const Ref<IFields> from = ask(source, &ITable::get_Fields);
+  struct Limit {
+    int32_t field;
+    bool isLength;
+    std::u16string exceeded;  // the condition
+  };
+  std::vector<Limit> limits;
+  std::u16string anyExceeded;
   for (int32_t i = 0; i < std::ssize(map); ++i) {
     if (map[i] == -1) continue;
     const Ref<IField> field = fieldAt(*from, i);
@@ -284,17 +291,27 @@ void acceptForeignValues(ITable& source, IFields& fields, const FieldMap& map) {
     const int32_t length = type == vornFieldTypeString ? ask(*field, &IField::get_Length) : 0;
     const bool isRequired = type != vornFieldTypeString && !isIdType(type) && !ask(*field, &IField::get_IsNullable);
     if (!length && !isRequired) continue;
-    const auto filter = createOrThrow<IQueryFilter>(CLSID_QueryFilter);
     // A string has at least as many bytes in UTF-8 as it has code units in UTF-16.
-    check(filter->put_WhereClause(
-        BString(length ? u"length(CAST(" + name + u" AS BLOB)) > " + toUtf16(std::to_string(length))
-                       : name + u" IS NULL OR " + name + u" = ''")));
+    limits.push_back({map[i], length > 0,
+                      length ? u"length(CAST(" + name + u" AS BLOB)) > " + toUtf16(std::to_string(length))
+                             : name + u" IS NULL OR " + name + u" = ''"});
+    anyExceeded.append(anyExceeded.empty() ? u"" : u" OR ").append(limits.back().exceeded);
+  }
+  const auto hasRows = [&](const std::u16string& condition) {
+    const auto filter = createOrThrow<IQueryFilter>(CLSID_QueryFilter);
+    check(filter->put_WhereClause(BString(condition)));
     int64_t count = 0;
     check(source.RowCount(filter.get(), &count));
-    if (!count) continue;
-    const auto copy = queryOrThrow<IFieldEdit>(cloneObject(fieldAt(fields, map[i]).get()));
-    check(length ? copy->put_Length(0) : copy->put_IsNullable(VARIANT_TRUE));
-    check(queryOrThrow<IFieldsEdit>(&fields)->putref_Field(map[i], copy.get()));
+    return count > 0;
+  };
+  // Most tables hold only what they declare. SQLite accepts no condition with more than 1,000 operators.
+  constexpr size_t kMostAtOnce = 300;
+  if (limits.empty() || (limits.size() <= kMostAtOnce && !hasRows(anyExceeded))) return;
+  for (const Limit& limit : limits) {
+    if (!hasRows(limit.exceeded)) continue;
+    const auto copy = queryOrThrow<IFieldEdit>(cloneObject(fieldAt(fields, limit.field).get()));
+    check(limit.isLength ? copy->put_Length(0) : copy->put_IsNullable(VARIANT_TRUE));
+    check(queryOrThrow<IFieldsEdit>(&fields)->putref_Field(limit.field, copy.get()));
   }
 }
 
@@ -313,15 +330,19 @@ Ref<ITable> createWithCorrectNames(IFields& fields, IWorkspace& workspace, const
 FieldMap locateInNewTable(IFields& fields, ITable& table) {
   const Ref<IFields> created = ask(table, &ITable::get_Fields);
   FieldMap map = mapFieldsByName(fields, *created);
-  std::map<vornFieldType, std::vector<int32_t>> missing, others;
-  for (int32_t i = 0; i < std::ssize(map); ++i)
-    if (map[i] == -1) missing[ask(*fieldAt(fields, i), &IField::get_Type)].push_back(i);
-  if (missing.empty()) return map;
+  if (!std::ranges::count(map, -1)) return map;
 
-  for (int32_t i = 0, count = ask(*created, &IFields::get_FieldCount); i < count; ++i)
-    if (!std::ranges::count(map, i)) others[ask(*fieldAt(*created, i), &IField::get_Type)].push_back(i);
-  for (const auto& [type, indexes] : missing) {
-    const std::vector<int32_t>& candidates = others[type];
+  const auto indexesByType = [](IFields& list) {
+    std::map<vornFieldType, std::vector<int32_t>> indexes;
+    for (int32_t i = 0, count = ask(list, &IFields::get_FieldCount); i < count; ++i)
+      indexes[ask(*fieldAt(list, i), &IField::get_Type)].push_back(i);
+    return indexes;
+  };
+  auto createdIndexes = indexesByType(*created);
+  for (const auto& [type, indexes] : indexesByType(fields)) {
+    // If one field of a type was renamed, the names of the others are no proof: a name can be shortened to another.
+    if (std::ranges::none_of(indexes, [&](int32_t i) { return map[i] == -1; })) continue;
+    const std::vector<int32_t>& candidates = createdIndexes[type];
     if (type == vornFieldTypeOID && candidates.empty()) continue;
     if (candidates.size() != indexes.size())
       throw Failure(error::FieldNotFound, ask(*fieldAt(fields, indexes.front()), &IField::get_Name).str());

@@ -190,7 +190,7 @@ void Publication::addDependents() {
 
 std::vector<ItemOwner> Publication::takeUnpublished() {
   auto owners = ownersIn(connection_.prepare(fmt::format("SELECT * FROM {}", kUnpublishedTable)));
-  connection_.run(fmt::format("DELETE FROM {} WHERE true", kUnpublishedTable));
+  connection_.run(fmt::format("DELETE FROM {}", kUnpublishedTable));
   std::ranges::stable_sort(owners, {}, [](const ItemOwner& owner) { return &publishedKind(owner); });
   return owners;
 }

@@ -275,10 +275,10 @@ bool RowWriter::remove(int64_t id) {
 
 void RowWriter::removeAll(const TableQuery& query) {
   std::string sql = "DELETE FROM " + table_->sqlName;
-  if (!query.isWholeTable()) requireRowNumbers();
-  if (!query.isWholeTable()) sql += fmt::format(" WHERE {} IN ({})", kRowId, query.selectIds());
-  // Without a condition, a cached statement would truncate the table and bypass the UndoRecorder.
-  if (query.isWholeTable() && connection_.inTransaction()) sql += " WHERE true";
+  if (!query.isWholeTable()) {
+    requireRowNumbers();
+    sql += fmt::format(" WHERE {} IN ({})", kRowId, query.selectIds());
+  }
   Statement deletion = connection_.prepare(sql);
   query.bind(deletion);
   write(deletion);

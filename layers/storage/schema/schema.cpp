@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <chrono>
 #include <optional>
 
 #include <vorn/class_ids.h>
@@ -326,10 +327,11 @@ uint8_t contentOf(sqlite3_stmt* row, int column) {
 // Returns what each column of the result holds in the first rows.
 std::vector<uint8_t> sampleContents(Statement rows, int count) {
   constexpr int kMilliseconds = 1000;
+  const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(kMilliseconds);
   std::vector<uint8_t> contents(sqlite3_column_count(rows.get()));
-  rows.limitTime(kMilliseconds);
+  rows.limitTime(kMilliseconds);  // for each row
   try {
-    for (int row = 0; row < count && rows.step(); ++row)
+    for (int row = 0; row < count && std::chrono::steady_clock::now() < end && rows.step(); ++row)
       for (size_t column = 0; column < contents.size(); ++column)
         contents[column] |= contentOf(rows.get(), static_cast<int>(column));
   } catch (const Failure&) {  // searches report it
@@ -646,35 +648,22 @@ void dropTable(Connection& connection, const TableSchema& table) {
 
 namespace {
 
-// Lets SQLite accept "text" as a string, as it does for other programs, while it rewrites their views.
-class OtherProgramsStrings {
- public:
-  explicit OtherProgramsStrings(sqlite3* database) : database_(database) { accept(1); }
-  ~OtherProgramsStrings() { accept(0); }
-  OtherProgramsStrings(const OtherProgramsStrings&) = delete;
-  OtherProgramsStrings& operator=(const OtherProgramsStrings&) = delete;
-
- private:
-  void accept(int strings) {
-    for (const int setting : {SQLITE_DBCONFIG_DQS_DML, SQLITE_DBCONFIG_DQS_DDL})
-      sqlite3_db_config(database_, setting, strings, nullptr);
-  }
-  sqlite3* const database_;
-};
-
 bool isBrokenView(Connection& connection, std::u16string_view name) {
   try {
     connection.prepare("SELECT * FROM " + quotedName(name));
     return false;
   } catch (const Failure& failure) {
-    return failure.result == error::TableNotFound || failure.result == error::ColumnNotFound;
+    // While it alters a table, SQLite accepts functions that it does not know.
+    return failure.result == error::TableNotFound || failure.result == error::ColumnNotFound ||
+           (failure.result == error::InvalidSql && failure.message.find(u"function") == std::u16string::npos);
   }
 }
 
-// Renames a table or drops a column. SQLite refuses both while any view names a table or column that does not exist, so
-// such views are dropped and created again. It must run inside a Change.
+// Renames a table or drops a column. SQLite refuses both while the query of any view does not compile, so such views
+// are dropped and created again. It must run inside a Change.
 void alterTable(Connection& connection, const std::string& sql) {
-  const OtherProgramsStrings strings(connection.get());
+  // Other programs may have views with "text" as a string.
+  const Connection::Settings strings(connection, {SQLITE_DBCONFIG_DQS_DML, SQLITE_DBCONFIG_DQS_DDL}, true);
   std::vector<std::u16string> broken;
   {
     Statement views = connection.prepare("SELECT name FROM sqlite_schema WHERE type = 'view'");

@@ -181,9 +181,7 @@ void WaitingBoxes::write() {
   std::vector<FilledClass> written = std::exchange(classes_, {});
   for (const FilledClass& filled : written) classes_.push_back({filled.id, filled.index, false, {}});
   // Normally SQLite protects the tables of an R-tree from all statements but its own.
-  const auto protect = [](sqlite3* database) { sqlite3_db_config(database, SQLITE_DBCONFIG_DEFENSIVE, 1, nullptr); };
-  const std::unique_ptr<sqlite3, decltype(protect)> unprotected(connection_.get(), protect);
-  sqlite3_db_config(connection_.get(), SQLITE_DBCONFIG_DEFENSIVE, 0, nullptr);
+  const Connection::Settings unprotected(connection_, {SQLITE_DBCONFIG_DEFENSIVE}, false);
   for (FilledClass& filled : written)
     if (!filled.boxes.empty()) IndexWriter(connection_, filled.index).write(std::move(filled.boxes));
 }

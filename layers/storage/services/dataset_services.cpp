@@ -28,7 +28,7 @@ struct FoundDataset {
 FoundDataset lookUp(Workspace& workspace, vornDatasetType type, BSTR name) {
   if (type == vornDTContainer) return {{type, kWorkspaceMetadataName}, workspace.kind().category};
   if (type == vornDTTable || type == vornDTFeatureClass) {
-    const TableSchema table = loadTable(workspace.connection(), view(name));
+    const TableSchema table = loadTable(workspace.connection(), view(name), UntypedColumns::Blobs);
     if (table.shape >= 0) return {{vornDTFeatureClass, table.name}, u"Feature Class", table.id >= 0};
     return {{vornDTTable, table.name}, u"Table", table.id >= 0};
   }

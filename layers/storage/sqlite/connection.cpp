@@ -523,41 +523,45 @@ void Connection::rollBack(std::optional<int64_t> writesBeforeChange) noexcept {
   ignoreFailure([&] { addTakenBackRowids(std::move(issued), before ? *std::move(before) : readSequences()); });
 }
 
+Connection::Settings::Settings(Connection& connection, std::initializer_list<int> settings, bool on) noexcept
+    : connection_(connection) {
+  for (const int id : settings) {
+    Setting& setting = changed_.at(count_++) = {id, 0};
+    sqlite3_db_config(connection_.database_, id, -1, &setting.before);
+    sqlite3_db_config(connection_.database_, id, int{on}, nullptr);
+  }
+  ignoreFailure([&] { connection_.prepareControls(); });
+}
+
+Connection::Settings::~Settings() {
+  for (size_t i = 0; i < count_; ++i)
+    sqlite3_db_config(connection_.database_, changed_[i].id, changed_[i].before, nullptr);
+  ignoreFailure([&] { connection_.prepareControls(); });
+}
+
 // While this exists, a write changes only the rows that it names.
 class Connection::RestoringRows {
  public:
   explicit RestoringRows(Connection& connection) noexcept : connection_(connection) {
-    connection_.parkReaders();
-    // The restored rows are not new ones, whose rowids open cursors must skip.
     trackers_.swap(connection_.reusedNumbers_);
-    for (size_t i = 0; i < std::size(kSettings); ++i) {
-      sqlite3_db_config(connection_.database_, kSettings[i], -1, &before_[i]);
-      sqlite3_db_config(connection_.database_, kSettings[i], 0, nullptr);
-    }
   }
-  ~RestoringRows() {
-    for (size_t i = 0; i < std::size(kSettings); ++i)
-      sqlite3_db_config(connection_.database_, kSettings[i], before_[i], nullptr);
-    trackers_.swap(connection_.reusedNumbers_);
-    ignoreFailure([&] { connection_.prepareControls(); });
-  }
+  ~RestoringRows() { trackers_.swap(connection_.reusedNumbers_); }
   RestoringRows(const RestoringRows&) = delete;
   RestoringRows& operator=(const RestoringRows&) = delete;
 
  private:
-  // The last one protects the tables of an R-tree from all statements but its own.
-  static constexpr int kSettings[] = {SQLITE_DBCONFIG_ENABLE_TRIGGER, SQLITE_DBCONFIG_ENABLE_FKEY,
-                                      SQLITE_DBCONFIG_DEFENSIVE};
   Connection& connection_;
-  std::vector<ReusedRowids*> trackers_;
-  int before_[std::size(kSettings)] = {};
+  // The last one protects the tables of an R-tree from all statements but its own.
+  const Settings settings_{
+      connection_, {SQLITE_DBCONFIG_ENABLE_TRIGGER, SQLITE_DBCONFIG_ENABLE_FKEY, SQLITE_DBCONFIG_DEFENSIVE}, false};
+  std::vector<ReusedRowids*> trackers_;  // the restored rows are not new ones, whose rowids open cursors must skip
 };
 
 // The sequences stay as they are, because no rowid may be issued twice.
 void Connection::undo(int64_t writesBefore, const std::function<void()>& restore) {
+  parkReaders();
   {
     const RestoringRows restoring(*this);
-    prepareControls();
     Change change(*this, Change::Purpose::EditOperation);
     restore();
     change.commit();

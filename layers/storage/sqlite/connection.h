@@ -9,6 +9,7 @@
 #include <array>
 #include <cstdint>
 #include <functional>
+#include <initializer_list>
 #include <optional>
 #include <set>
 #include <string>
@@ -257,6 +258,24 @@ class Connection {
     ~SchemaPublisher() = default;
   };
   void setPublisher(SchemaPublisher* publisher) noexcept { publisher_ = publisher; }
+
+  // While this exists, some of SQLite's settings (SQLITE_DBCONFIG_...) are on or off. Their change makes SQLite prepare
+  // all statements again, which open readers would not survive, so park them before.
+  class Settings {
+   public:
+    Settings(Connection& connection, std::initializer_list<int> settings, bool on) noexcept;
+    ~Settings();
+    Settings(const Settings&) = delete;
+    Settings& operator=(const Settings&) = delete;
+
+   private:
+    struct Setting {
+      int id, before;
+    };
+    Connection& connection_;
+    std::array<Setting, 3> changed_{};
+    size_t count_ = 0;
+  };
 
   // Undoes all writes after the number `writesBefore` of lastWrite. `restore` writes the old rows back, which runs no
   // triggers and is allowed in spatial indexes, too. For everybody else it is a rollback. If this throws, nothing was

@@ -56,10 +56,12 @@ void bindNext(Statement& statement, int index, const char*& from) {
 // --- Recorder ------------------------------------------------------------------------------------
 
 // Unlike the update hook, the pre-update hook also reports the rows of a DELETE without a condition, provided that the
-// statement was prepared while the hook was installed. Clients' statements always are. The library's own statements,
-// which are kept, have a condition instead.
+// statement was prepared while the hook was installed. The same is true of one in a trigger. So all statements are
+// prepared again.
 UndoRecorder::UndoRecorder(Connection& connection) noexcept : connection_(connection) {
   sqlite3_preupdate_hook(connection_.get(), onWrite, this);
+  connection_.parkReaders();
+  const Connection::Settings renewing(connection_, {SQLITE_DBCONFIG_ENABLE_TRIGGER}, false);
 }
 
 UndoRecorder::~UndoRecorder() { sqlite3_preupdate_hook(connection_.get(), nullptr, nullptr); }

@@ -119,7 +119,8 @@ SqlNames::SqlNames(ITable& table)
       objectId(toUtf8(columnInClause(table, kObjectIdField))) {}
 
 Ref<IQueryFilter> filterForSelection(ITable& table, int32_t id, std::string_view condition) {
-  return newFilterForChange({}, toUtf16(fmt::format("{} = {}{}", SqlNames(table).selectionId, id, condition)));
+  return newFilterForChange({},
+                            columnInClause(table, kSelectionIdField) + toUtf16(fmt::format(" = {}{}", id, condition)));
 }
 
 Ref<ICursor> openInsert(ITable& table, VARIANT_BOOL buffered) {

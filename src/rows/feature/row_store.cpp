@@ -239,11 +239,14 @@ void RowStore::takeOver(IRow& stored, Purpose purpose) {
       if (!slot || slot == record.oidSlot()) continue;
       const bool wasTakenBack = changes.forgetTakenBack(index, history.get());
       const bool isUnsaved = changes.isUnsaved(index);
-      if (!isUnsaved && index == shapeField && hasNewShape) continue;  // changed in place
       const int32_t field = indexInRow(stored, *record.fields(), index);
       if (field < 0) continue;  // it was deleted
       Variant value = valueAt(stored, field);
-      if (value.vt == VT_EMPTY) continue;  // the table's query definition leaves the field out
+      if (value.vt == VT_EMPTY) continue;                      // the table's query definition leaves the field out
+      if (!isUnsaved && index == shapeField && hasNewShape) {  // changed in place
+        if (const auto shape = objectIn<IGeometry>(value)) entry<ShapeChanges>().noteStored(shape.get());
+        continue;
+      }
       if (index == shapeField) value = shapeLike(std::move(value), slot->value);
       if (isUnsaved) {
         changes.replaceOriginal(index, std::move(value));
