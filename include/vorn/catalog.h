@@ -33,8 +33,8 @@ struct IXMLSerialize;
 // One row of the catalog's table of items (CLSID_CatalogItem). It is a plain value: ICatalogEdit stores its changes.
 //
 // The table's row also holds what is read on demand, such as the documentation. ICatalogEdit::UpdateItem writes only
-// the properties that were set on this object, and the documentation if its document was edited. All others stay as
-// they are stored, even if somebody has changed them since this object was read.
+// the properties that were set on this object since it was read or stored, and the documentation if its document was
+// edited. All others stay as they are stored, even if somebody has changed them since this object was read.
 struct ICatalogItem : IUnknown {
   static constexpr Guid iid{"27BF2455-F732-435B-9D90-A536B1BA726B"};
   virtual HRESULT get_UUID(Guid* uuid) noexcept = 0;       // zero until the item is stored
@@ -73,7 +73,7 @@ struct ICatalogItem : IUnknown {
   // The metadata document, read from the catalog on first use. Null removes it. Its XML comments are not stored.
   virtual HRESULT get_Documentation(IPropertySet** document) noexcept = 0;
   virtual HRESULT putref_Documentation(IPropertySet* document) noexcept = 0;
-  // Whether the definition describes a dataset elsewhere.
+  // Whether the definition describes a dataset elsewhere. A value that is set here is not stored.
   virtual HRESULT get_IsLink(VARIANT_BOOL* isLink) noexcept = 0;
   virtual HRESULT put_IsLink(VARIANT_BOOL isLink) noexcept = 0;
   // Searches leave hidden items out.
@@ -83,6 +83,8 @@ struct ICatalogItem : IUnknown {
   virtual HRESULT get_CasedPhysicalName(BSTR* name) noexcept = 0;
   // Read from the catalog on first use, with the item's present name and path. S_FALSE and null if there is none.
   virtual HRESULT get_ItemInfo(IItemInfo** info) noexcept = 0;
+  // The bytes of a thumbnail are not stored, only its URL. Whenever the metadata of a dataset is set or synchronized
+  // (IMetadata), the information in that document replaces this one.
   virtual HRESULT putref_ItemInfo(IItemInfo* info) noexcept = 0;
 };
 
@@ -205,6 +207,7 @@ struct ICatalogSearch : IUnknown {
   virtual HRESULT GetRelationshipsOfItem(const Guid& item, vornRelationshipDirection direction,
                                          IResultPortionInfo* portion,
                                          ICatalogRelationshipsResultPortion** relationships) noexcept = 0;
+  // E_NOTIMPL for vornFromEitherEnd, which the next method accepts.
   virtual HRESULT GetRelatedItems(const Guid& item, vornRelationshipDirection direction, const Guid& relationshipType,
                                   IResultPortionInfo* portion, ICatalogItemsResultPortion** items) noexcept = 0;
   virtual HRESULT GetRelatedItemsOfType(const Guid& item, vornRelationshipDirection direction,
@@ -315,7 +318,8 @@ struct ICatalogDocPropsAdmin : IUnknown {
 };
 
 // The catalog's copy of its tables in memory. The types of items and relationships are always cached; EnableCache adds
-// the items and relationships themselves. The cache notices changes by other connections when it is refreshed.
+// the items and relationships themselves. While it is enabled, searches show the changes by other connections only
+// after RefreshCache.
 struct ICatalogDatasetSchemaCache : IUnknown {
   static constexpr Guid iid{"C4F1AC55-ABB5-4FA2-9E2C-DDF096984D62"};
   virtual HRESULT EnableCache() noexcept = 0;

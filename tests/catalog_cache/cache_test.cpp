@@ -132,6 +132,29 @@ TEST_F(CatalogCacheTest, TypesAreUpToDateAfterEveryChange) {
   EXPECT_EQ(ask(*item(sketch), &ICatalogItem::get_Type), kItemItemType);
 }
 
+TEST_F(CatalogCacheTest, TypesOfOtherConnectionsAreKnownAtOnce) {
+  constexpr Guid kSketch{"0B7C2C43-29C4-4C55-8C6B-2F6E6E1F0C11"};
+  const auto countItems = [&] {
+    Ref<ICatalogItemsResultPortion> items;
+    EXPECT_EQ(search_->GetItemsOfType(kItemItemType, nullptr, items.out()), S_OK) << lastError();
+    return itemsIn(items).size();
+  };
+  EXPECT_EQ(countItems(), 1u);
+  const OtherConnection other(folder_);
+  const auto types = query<ICatalogItemTypesAdmin>(other.catalog);
+  ASSERT_EQ(types->AddItemType(BString(u"Sketch"), kSketch, kItemItemType, Ref<ICatalogItemType>().out()), S_OK);
+  ASSERT_EQ(other.edit->AddItem(newItem(kSketch, u"Bridge").get(), {}, Ref<ICatalogItem>().out()), S_OK) << lastError();
+  EXPECT_EQ(countItems(), 2u);
+  add(kSketch, u"Tower");
+  EXPECT_EQ(result_, S_OK) << lastError();
+
+  // An edit needs the present types even while the cache is enabled.
+  ASSERT_EQ(cache_->EnableCache(), S_OK) << lastError();
+  ASSERT_EQ(types->DeleteItemType(kSketch), S_OK) << lastError();
+  add(kSketch, u"Harbour");
+  EXPECT_EQ(result_, error::ItemNotFound);
+}
+
 TEST_F(CatalogCacheTest, ItemsAreCachedAsTheyAreStored) {
   ASSERT_EQ(cache_->EnableCache(), S_OK) << lastError();
   const auto document = create<IXmlPropertySet2>(CLSID_XmlPropertySet);

@@ -1,5 +1,10 @@
 // Adding, updating and deleting the items of a catalog.
+#include <array>
+#include <random>
+
+#include <vorn/atomic_changes.h>
 #include <vorn/data_elements.h>
+#include <vorn/metadata.h>
 #include <vorn/replicas.h>
 
 #include "catalog_edits/catalogs.h"
@@ -198,6 +203,84 @@ TEST_F(CatalogEdits, AnUpdateKeepsWhatOthersHaveChanged) {
   ASSERT_EQ(edit_->UpdateItem(mine.get()), S_OK) << lastError();
   EXPECT_EQ(sql("SELECT Name || PhysicalName || Path || URL FROM Test_Items WHERE Name <> ''"),
             std::vector<std::string>{"CityCITY\\Citytown"});
+}
+
+// Two clients keep an object of the same item and set its values in turn. Some of their updates are taken back.
+TEST_F(CatalogEdits, AnUpdateWritesWhatIsNotStoredYet) {
+  using Values = std::array<int32_t, 3>;
+  struct Client {
+    Ref<ICatalogItem> item;
+    Values values{};
+    std::array<bool, 3> isSet{}, isInGroup{};  // since its last update; by an update of the open group
+  };
+  const auto set = [](ICatalogItem& item, size_t column, int32_t value) {
+    if (column == 0) return query<ICatalogItemImpl>(&item)->put_DatasetSubtype1(value);
+    if (column == 1) return item.put_URL(BString(toUtf16(std::to_string(value))));
+    const auto document = create<IXmlPropertySet2>(CLSID_XmlPropertySet);
+    check(document->LoadFromText(BString(toUtf16("<metadata><n>" + std::to_string(value) + "</n></metadata>"))));
+    return item.putref_Documentation(query<IPropertySet>(document).get());
+  };
+  const auto valuesOf = [](ICatalogItem& item) {
+    BString number;
+    const auto document = query<IXmlPropertySet>(ask(item, &ICatalogItem::get_Documentation));
+    check(document->SimpleGetProperty(BString(u"n"), number.out()));
+    return Values{ask(item, &ICatalogItem::get_DatasetSubtype1),
+                  std::stoi(toUtf8(ask(item, &ICatalogItem::get_URL).view())), std::stoi(toUtf8(number.view()))};
+  };
+  const auto transaction = query<ITransactions>(workspace_);
+  const auto session = query<IWorkspaceEdit>(workspace_);
+  const auto change = query<IWorkspaceAtomicChanges>(workspace_);
+
+  const Guid uuid = folder(u"Town");
+  std::array<Client, 2> clients;
+  for (Client& client : clients) client.item = item(uuid);
+  for (size_t column = 0; column < 3; ++column) check(set(*clients[0].item, column, 0));
+  check(edit_->UpdateItem(clients[0].item.get()));
+
+  std::minstd_rand random;
+  Values stored{}, before{};
+  enum { None, Transaction, Change, Operation } group = None;
+  for (int step = 1; step < 600 && !HasFailure(); ++step) {
+    SCOPED_TRACE(step);
+    Client& client = clients[random() % 2];
+    const auto action = random() % 8;
+    if (action < 3) {
+      const size_t column = random() % 3;
+      check(set(*client.item, column, client.values[column] = step));
+      client.isSet[column] = true;
+    } else if (action < 6) {
+      ASSERT_EQ(edit_->UpdateItem(client.item.get()), S_OK) << lastError();
+      for (size_t column = 0; column < 3; ++column)
+        if (std::exchange(client.isSet[column], false)) {
+          stored[column] = client.values[column];
+          client.isInGroup[column] = group != None;
+        }
+    } else if (group == None) {
+      before = stored;
+      for (Client& each : clients) each.isInGroup = {};
+      group = std::array{Transaction, Change, Operation}[random() % 3];
+      if (group == Transaction) check(transaction->StartTransaction());
+      if (group == Change) check(change->BeginChange());
+      if (group == Operation) check(session->StartEditing());
+      if (group == Operation) check(session->StartEditOperation());
+    } else {
+      const bool isKept = random() % 2;
+      if (group == Transaction) check(isKept ? transaction->CommitTransaction() : transaction->AbortTransaction());
+      if (group == Change) check(isKept ? change->CommitChange() : change->RollBackChange());
+      if (group == Operation) {
+        check(session->StopEditOperation());
+        check(isKept ? S_OK : session->UndoEditOperation());
+        check(session->StopEditing(VARIANT_TRUE));
+      }
+      group = None;
+      if (!isKept) {
+        stored = before;
+        for (Client& each : clients)
+          for (size_t column = 0; column < 3; ++column) each.isSet[column] |= each.isInGroup[column];
+      }
+    }
+    ASSERT_EQ(valuesOf(*item(uuid)), stored);
+  }
 }
 
 // Each trigger makes one statement of an edit fail.

@@ -40,6 +40,15 @@ TEST_F(CatalogTypes, TheTypesThatWorkspacesNeedStay) {
   EXPECT_EQ(everything(), before);
 }
 
+TEST_F(CatalogTypes, ContainersOfASubtypeHoldWhatTheTypeAboveItHolds) {
+  ASSERT_EQ(addType(u"Project", kSketch, kFolderItemType), S_OK) << lastError();
+  ASSERT_EQ(addType(u"Small project", kPlan, kSketch), S_OK) << lastError();
+  const Guid project = add(kPlan, u"Bridge");
+  const Guid inside = folder(u"Plans", project);
+  EXPECT_EQ(ask(*item(inside), &ICatalogItem::get_Path).view(), u"\\Bridge\\Plans");
+  EXPECT_EQ(search_->GetRelationshipByEnds(kFolderInFolder, project, inside, Ref<ICatalogRelationship>().out()), S_OK);
+}
+
 TEST_F(CatalogTypes, ANewContainmentTypeMakesContainers) {
   ASSERT_EQ(addType(u"Sketch", kSketch, kDatasetItemType), S_OK);
   ASSERT_EQ(addType(u"Plan", kPlan, kDatasetItemType), S_OK);

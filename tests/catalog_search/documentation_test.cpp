@@ -43,6 +43,28 @@ TEST_F(CatalogSearch, NamesakesHaveTheirOwnDocumentation) {
   });
 }
 
+TEST_F(CatalogSearch, WhereClausesCompareDocumentsAsText) {
+  const auto trees = newItem(kFeatureClassItemType, u"Trees");
+  ASSERT_EQ(trees->putref_Documentation(newDocument(u"Old oaks").get()), S_OK);
+  ASSERT_EQ(edit_->AddItem(trees.get(), {}, Ref<ICatalogItem>().out()), S_OK) << lastError();
+  const std::pair<const char16_t*, size_t> cases[] = {
+      {u"Documentation LIKE '%oaks%'", 1},
+      {u"Test_Items.\"documentation\" LIKE '%oaks%' AND Name = 'Trees'", 1},
+      {u"UPPER(Documentation) LIKE '%OAKS%' OR Name = 'Documentation'", 1},
+      {u"CAST(Documentation AS TEXT) LIKE '%elms%'", 0},
+      {u"Documentation IS NULL", 1},  // the root folder
+  };
+  withAndWithoutCache([&] {
+    for (const auto& [where, count] : cases) {
+      const auto filter = create<IQueryFilter>(CLSID_QueryFilter);
+      ASSERT_EQ(filter->put_WhereClause(BString(where)), S_OK);
+      Ref<ICatalogItemsResultPortion> found;
+      EXPECT_EQ(search_->SearchItems(filter.get(), nullptr, found.out()), S_OK) << lastError();
+      EXPECT_EQ(uuidsIn(found).size(), count) << toUtf8(where);
+    }
+  });
+}
+
 TEST_F(CatalogSearch, AnUpdateStoresADocumentOnlyIfItWasEdited) {
   const auto metadata = query<ICatalogDatasetMetadata>(catalog_);
   const Guid trees = addItem(kFeatureClassItemType, u"Trees");

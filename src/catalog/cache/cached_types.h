@@ -1,6 +1,7 @@
 // Copies of the tables of item types and relationship types. They are small, so they are always replaced as a whole.
 #pragma once
 
+#include <algorithm>
 #include <map>
 #include <string>
 #include <unordered_map>
@@ -47,6 +48,16 @@ struct CachedItemTypes : CachedTypes<ICatalogItemType> {
     for (const auto& [uuid, type] : all()) subtypes.add(uuid, ask(*type, &ICatalogItemType::get_ParentTypeID));
   }
 
+  // The type and those above it, the nearest first. Empty for an unknown type.
+  std::vector<Guid> withAncestors(Guid type) const {
+    std::vector<Guid> found;
+    for (auto each = find(type); each && !std::ranges::count(found, type); each = find(type)) {  // there may be a cycle
+      found.push_back(type);
+      type = ask(*each, &ICatalogItemType::get_ParentTypeID);
+    }
+    return found;
+  }
+
   ParentIndex subtypes;
 };
 
@@ -59,9 +70,14 @@ struct CachedRelationshipTypes : CachedTypes<ICatalogRelationshipType> {
                               type);
   }
 
-  // Null if there is none. Of several, the first by UUID is found.
-  Ref<Type> findContainment(const Guid& containerType, const Guid& itemType) const {
-    return valueAt(containments_, std::pair(containerType, itemType));
+  // The containment type for items of a type in a container of the other one, or for the nearest types above them. Null
+  // if there is none. Of several between the same types, the first by UUID is found.
+  Ref<Type> findContainment(const CachedItemTypes& types, const Guid& containerType, const Guid& itemType) const {
+    const std::vector<Guid> destinations = types.withAncestors(itemType);
+    for (const Guid& origin : types.withAncestors(containerType))
+      for (const Guid& destination : destinations)
+        if (const auto found = valueAt(containments_, std::pair(origin, destination))) return found;
+    return nullptr;
   }
 
  private:

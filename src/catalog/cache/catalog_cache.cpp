@@ -48,7 +48,7 @@ void CatalogCache::load(IWorkspace& workspace, size_t tableCount) {
 // Reads the rows before it replaces the copy, which therefore survives a failure.
 void CatalogCache::reload(Table table) {
   const auto workspace = catalog_.workspace();
-  ++version_;
+  if (table >= kTypeTables) ++version_;
   switch (table) {
     case ItemTypes:
       itemTypes_ = CachedItemTypes(catalog_.itemTypes.select(*workspace, {}));
@@ -188,6 +188,7 @@ void CatalogCache::RemoveRelationshipByUUID(const Guid& uuid) noexcept {
 }
 
 void CatalogCache::typesChanged() noexcept {
+  ++version_;
   drop(ItemTypes);
   drop(RelationshipTypes);
   haveTypesChanged_ = true;

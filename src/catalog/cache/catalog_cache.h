@@ -1,4 +1,5 @@
 // The catalog's tables in memory: the types at all times, and the items and relationships while the cache is enabled.
+// Only then, and outside edits, the copies may lack what other connections have changed since the last refresh.
 //
 //   if (auto type = catalog().cache.FindItemType(uuid)) return *type;  // null if there is no such type
 //   return catalog().itemTypes.first(*workspace, equals(u"UUID", uuid));
@@ -46,7 +47,7 @@ class CatalogCache {
   Answer<Ref<ICatalogItemType>> FindItemTypeByName(std::u16string_view name);
   Answer<Ref<ICatalogRelationshipType>> FindRelationshipType(const Guid& uuid);
   Answer<Ref<ICatalogRelationshipType>> FindRelationshipTypeByName(std::u16string_view name);
-  // The containment type between exactly these item types.
+  // The containment type for items of this type in such a container; null if it cannot hold them.
   Answer<Ref<ICatalogRelationshipType>> FindContainmentType(const Guid& containerType, const Guid& itemType);
   Answer<std::vector<Ref<ICatalogRelationshipType>>> GetAllRelationshipTypes();
   Answer<std::vector<Ref<ICatalogItemType>>> GetChildItemTypes(const Guid& parent);
@@ -123,7 +124,7 @@ class CatalogCache {
 
   // Calls reset if the workspace has rolled anything back since the last call.
   void checkForRollbacks(IWorkspace& workspace);
-  // Grows with every row that is read or removed.
+  // Grows with every item or relationship that is read or removed, and when types have changed.
   uint64_t version() const noexcept { return version_; }
   // Whether the cache still has this version, and nothing has been rolled back since the last check.
   bool isAt(uint64_t version, IWorkspace& workspace) const noexcept;
@@ -135,7 +136,7 @@ class CatalogCache {
   static constexpr size_t kTypeTables = 2, kAllTables = 4;
 
   // Every lookup starts with one of these, and may then use the copies. They drop what a rollback has made invalid,
-  // load what is missing, and return false if the cache cannot answer.
+  // load what is missing or must be current, and return false if the cache cannot answer.
   bool prepareTypes();
   bool prepareItems();
   bool prepareItemsOfType(const Guid& itemType);  // false if the cache does not hold all of them

@@ -43,7 +43,7 @@ bool isOneEnd(vornRelationshipDirection direction) {
 
 bool CatalogCache::prepareTypes() {
   const auto workspace = catalog_.workspace();
-  if (!itemTypes_ || !relationshipTypes_) load(*workspace, kTypeTables);
+  if (!itemTypes_ || !relationshipTypes_ || !isEnabled_ || pauses_) load(*workspace, kTypeTables);
   return itemTypes_ && relationshipTypes_;
 }
 
@@ -110,7 +110,7 @@ CatalogCache::Answer<Ref<ICatalogRelationshipType>> CatalogCache::FindRelationsh
 CatalogCache::Answer<Ref<ICatalogRelationshipType>> CatalogCache::FindContainmentType(const Guid& containerType,
                                                                                       const Guid& itemType) {
   if (!prepareTypes()) return std::nullopt;
-  return copyOf(relationshipTypes_->findContainment(containerType, itemType));
+  return copyOf(relationshipTypes_->findContainment(*itemTypes_, containerType, itemType));
 }
 
 CatalogCache::Answer<std::vector<Ref<ICatalogRelationshipType>>> CatalogCache::GetAllRelationshipTypes() {

@@ -110,23 +110,15 @@ std::u16string isPlacedLike(const CatalogState& catalog, ICatalogRelationship& p
 // --- Adding ----------------------------------------------------------------------------------------
 
 // Returns the type of the relationship from a container to an item in it.
-Guid CatalogEdits::containmentType(const Guid& containerType, Guid itemType) {
-  std::vector<Guid> tried;  // a damaged type may be its own ancestor
-  while (itemType != Guid{} && std::ranges::find(tried, itemType) == tried.end()) {
-    const auto cached = catalog().cache.FindContainmentType(containerType, itemType);
-    const auto found = cached ? *cached
-                              : catalog().relationshipTypes.first(
-                                    *catalog().workspace(),
-                                    equals(c_fnCatalogRelationshipTypesOriginItemTypeID, containerType) + u" AND " +
-                                        equals(c_fnCatalogRelationshipTypesDestItemTypeID, itemType) + u" AND " +
-                                        equals(c_fnCatalogRelationshipTypesIsContainment, 1));
-    if (found) return ask(*found, &ICatalogRelationshipType::get_UUID);
-    tried.push_back(itemType);
-    Ref<ICatalogItemType> type;
-    check(catalog().GetItemType(itemType, type.out()));
-    itemType = ask(*type, &ICatalogItemType::get_ParentTypeID);
+Guid CatalogEdits::containmentType(const Guid& containerType, const Guid& itemType) {
+  auto found = catalog().cache.FindContainmentType(containerType, itemType);
+  if (!found) {
+    const auto workspace = catalog().workspace();
+    found = CachedRelationshipTypes(catalog().relationshipTypes.select(*workspace, {}))
+                .findContainment(CachedItemTypes(catalog().itemTypes.select(*workspace, {})), containerType, itemType);
   }
-  throw Failure(error::ItemNotFound, u"The container cannot hold items of this type.");
+  if (!*found) throw Failure(error::ItemNotFound, u"The container cannot hold items of this type.");
+  return ask(**found, &ICatalogRelationshipType::get_UUID);
 }
 
 // `place` is the item's relationship to its container; null if it has none.
@@ -344,6 +336,9 @@ HRESULT CatalogEdits::UpdateItem(ICatalogItem* item) noexcept {
     const std::u16string isItem = equals(c_fnCatalogItemsUUID, uuid);
     const auto stored = catalog().items.first(change.workspace(), isItem);
     if (!stored) return change.commit();
+    const auto columns = query<ICatalogItemColumns>(item);
+    const auto history = query<ITableWriteHistory>(catalog().items.open(change.workspace()));
+    if (columns && history) check(columns->RenewTakenBackChanges(history.get()));
     const BString former = ask(*stored, &ICatalogItem::get_Path);
     completePhysicalName(*item, *stored);
     catalog().items.update(change.workspace(), uuid, *item);
@@ -354,7 +349,10 @@ HRESULT CatalogEdits::UpdateItem(ICatalogItem* item) noexcept {
       if (definition && changedColumnsOf(*item) & DefinitionColumn) check(item->putref_DataElement(definition.get()));
     }
     const BString name = ask(*item, &ICatalogItem::get_Name);
+    const int64_t write = history ? ask(*history, &ITableWriteHistory::get_LastWrite) : 0;
     change.commit();
+    // If this fails, the next update writes the same values once more.
+    if (columns && history) static_cast<void>(columns->MarkStored(write));
     catalog().tableNames.forget(uuid);
     catalog().tableNames.forget(name.view());
     catalog().cache.ReplaceItem(uuid);

@@ -25,7 +25,7 @@ class CatalogEdits : public CatalogEntry<CatalogEdits, ICatalogEdit> {
   HRESULT UpdateRelationship(ICatalogRelationship* relationship) noexcept override;
 
  private:
-  Guid containmentType(const Guid& containerType, Guid itemType);
+  Guid containmentType(const Guid& containerType, const Guid& itemType);
   Ref<ICatalogRelationship> placeIn(const Guid& container, ICatalogItem& item);
   void requireNoNamesake(ICatalogItem& item, ICatalogRelationship* place);
   void requireNewPair(ICatalogRelationship& relationship, const Guid& uuid);

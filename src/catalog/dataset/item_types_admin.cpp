@@ -44,6 +44,7 @@ HRESULT CatalogItemTypesAdmin::AddItemType(BSTR name, const Guid& uuid, const Gu
 
 HRESULT CatalogItemTypesAdmin::DeleteItemType(const Guid& uuid) noexcept {
   return attempt<ICatalogSearch>([&] {
+    CatalogChange change(catalog());
     Ref<ICatalogItemType> type;
     check(catalog().GetItemType(uuid, type.out()));
     Guid heir = ask(*type, &ICatalogItemType::get_ParentTypeID);
@@ -53,7 +54,6 @@ HRESULT CatalogItemTypesAdmin::DeleteItemType(const Guid& uuid) noexcept {
         throw Failure(E_INVALIDARG, u"The catalog needs this type: " + needed.name);
     if (std::ranges::find(types, heir) != types.end()) heir = kItemItemType;  // the types form a cycle
 
-    CatalogChange change(catalog());
     setTypeOfItems(*catalog().items.open(change.workspace()), isIn(c_fnCatalogItemsType, types), heir);
     catalog().itemTypes.remove(change.workspace(), isIn(c_fnCatalogItemTypesUUID, types));
     change.commit();

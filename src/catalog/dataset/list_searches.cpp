@@ -123,6 +123,19 @@ bool isKnown(vornRelationshipDirection direction) {
   return direction == vornFromOrigin || direction == vornFromDestination || direction == vornFromEitherEnd;
 }
 
+// The XML columns hold bytes, which LIKE never matches and which equal no string.
+std::u16string withXmlAsText(std::u16string_view where) {
+  const SqlClause clause(where);
+  return clause.print([&](size_t index) {
+    const std::u16string& column = clause.columns()[index];
+    const std::u16string name = withoutSqlQuotes(column);
+    const bool isXml = std::ranges::any_of(s_tblCatalogItems.columns, [&](const ColumnDef& each) {
+      return each.type == vornFieldTypeXML && FoldCaseEqual()(each.name, name.substr(name.rfind(u'.') + 1));
+    });
+    return isXml ? u"CAST(" + column + u" AS TEXT)" : std::u16string();
+  });
+}
+
 // While another process is writing, the search uses the footprints as they are.
 void updateFootprints(IWorkspace& workspace) noexcept {
   const auto registration = query<IWorkspaceItemRegistration>(&workspace);
@@ -157,7 +170,7 @@ Ref<ICatalogItemsResultPortion> relatedItems(CatalogState& catalog, const Guid& 
 Ref<ICatalogItemsResultPortion> matchingItems(CatalogState& catalog, IQueryFilter* filter, const ListOptions& options) {
   const Ref<IQueryFilter> own = selections::copyOfFilter(filter);
   const BString where = ask(*own, &IQueryFilter::get_WhereClause);
-  check(own->put_WhereClause(BString(bothClauses(where.view(), visibility(options)))));
+  check(own->put_WhereClause(BString(bothClauses(withXmlAsText(where.view()), visibility(options)))));
   if (selections::FilterUse(*own).testsShape) updateFootprints(*catalog.workspace());
   if (!catalog.cache.FindItemsByObjectID({}))
     return portionOf(collectionOf(find(catalog, catalog.items, *own, options.portion)));

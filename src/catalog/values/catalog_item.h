@@ -18,9 +18,8 @@ class CatalogItem final
 
   HRESULT get_UUID(Guid* uuid) noexcept override { return answer(uuid, values_.uuid); }
   HRESULT put_UUID(const Guid& uuid) noexcept override {
-    changed_ = 0;  // the row with this UUID has the item's values
-    if (Variant stored; documentation_ && succeeded(get_DocumentationValue(&stored)))
-      values_.documentation = std::move(stored);
+    forgetChanges();  // the row with this UUID has the item's values
+    updates_.clear();
     return store(values_.uuid, uuid);
   }
   HRESULT get_ObjectID(int32_t* id) noexcept override { return answer(id, values_.objectId); }
@@ -74,12 +73,20 @@ class CatalogItem final
 
   HRESULT get_KnownColumns(uint32_t* columns) noexcept override { return answer(columns, values_.known); }
   HRESULT get_ChangedColumns(uint32_t* columns) noexcept override {
-    return answer(columns, changed_ | (isDocumentationEdited() ? catalog::DocumentationColumn : 0u));
+    const bool isEdited = !(changed_ & catalog::DocumentationColumn) && isDocumentationEdited();
+    return answer(columns, changed_ | (isEdited ? catalog::DocumentationColumn : 0u));
   }
+  HRESULT MarkStored(int64_t write) noexcept override;
+  HRESULT RenewTakenBackChanges(ITableWriteHistory* history) noexcept override;
   HRESULT Clone(ICatalogItem** copy) noexcept override;
   HRESULT Deserialize(IXMLSerializeData* data) noexcept override;
 
  private:
+  struct Update {
+    uint32_t columns;
+    int64_t write;  // its number in the table's history
+  };
+
   template <class T>
   HRESULT set(T& member, const T& value, catalog::ItemColumns column) {
     member = value;
@@ -95,6 +102,7 @@ class CatalogItem final
     values_.known |= columns;
     changed_ |= columns;
   }
+  void forgetChanges() noexcept;
 
   // These throw on a failure.
   void readLateColumns(catalog::ItemColumns wanted);  // unless that one is known
@@ -105,6 +113,7 @@ class CatalogItem final
 
   catalog::ItemValues values_;
   uint32_t changed_ = 0;             // see ICatalogItemColumns
+  std::vector<Update> updates_;      // those that last wrote a column from this object
   Ref<IUnknown> element_;            // the definition; null until it is needed
   Ref<IPropertySet> documentation_;  // null until it is needed
   VARIANT_BOOL isLink_ = VARIANT_FALSE;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <vorn/unknown.h>
+#include <vorn/write_counts.h>
 
 namespace vorn::catalog {
 
@@ -26,9 +27,13 @@ struct ICatalogItemColumns : IUnknown {
   static constexpr Guid iid{"9B0D7C52-3E61-4F0A-8E4B-6C1A75D3F204"};
   // Those that the item has read, or has new values for. A new row gets all of them.
   virtual HRESULT get_KnownColumns(uint32_t* columns) noexcept = 0;
-  // Those that were set since the item was read or added. An update writes only these, so that it keeps what others
-  // have changed meanwhile. They stay set after an update, because it may be rolled back and repeated.
+  // Those that were set since the item was read or stored. An update writes only these, so that it keeps what others
+  // have changed meanwhile.
   virtual HRESULT get_ChangedColumns(uint32_t* columns) noexcept = 0;
+  // Call this after an update has written the changed columns. `write` is its number in the table's history.
+  virtual HRESULT MarkStored(int64_t write) noexcept = 0;
+  // Call this before the next update. Columns whose last update was taken back, as by a rollback, are changed again.
+  virtual HRESULT RenewTakenBackChanges(ITableWriteHistory* history) noexcept = 0;
 };
 
 }  // namespace vorn::catalog
