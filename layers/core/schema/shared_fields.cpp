@@ -1,6 +1,7 @@
 #include "core/schema/shared_fields.h"
 
 #include "core/schema/field_lookup.h"
+#include "core/schema/field_types.h"
 #include "framework/text/text.h"
 #include "platform/or_throw.h"
 
@@ -22,6 +23,22 @@ bool areKept(IFields& earlier, IFields& now) {
       return false;
   }
   return true;
+}
+
+void showForeignId(IFieldEdit& field) {
+  const vornFieldType type = ask(field, &IField::get_Type);
+  if (!isIdType(type)) return;
+  if (type == vornFieldTypeGlobalID) {
+    check(field.put_Type(vornFieldTypeGUID));
+  } else {
+    const bool isWide = ask(field, &IField::get_Length) == sizeof(int64_t);
+    check(field.put_Type(isWide ? vornFieldTypeBigInteger : vornFieldTypeInteger));
+    check(field.put_Precision(isWide ? 19 : 9));
+  }
+  check(field.put_Required(VARIANT_FALSE));
+  check(field.put_IsNullable(VARIANT_TRUE));
+  // put_Editable cannot make a read-only field editable.
+  if (const auto own = query<IFieldImpl>(&field)) check(own->put_EditableInternal(VARIANT_TRUE));
 }
 
 }  // namespace vorn

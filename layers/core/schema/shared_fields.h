@@ -14,11 +14,16 @@ struct IFieldsImpl : IUnknown {
   virtual HRESULT FixFields() noexcept = 0;
 };
 
-// Both functions throw on a failure.
+// These functions throw on a failure.
 
 // Calls FixFields and returns the collection.
 Ref<IFields> withFixedList(Ref<IFields> fields);
 // Whether the fields of `earlier` still have their positions, names and types in `now`, which may have further ones.
 bool areKept(IFields& earlier, IFields& now);
+
+// Makes an ObjectID or GlobalID field an ordinary integer or GUID field, which clients can set, and set to null. A
+// result shows the ids of other tables in such fields: its copies must not generate ids for them. Other fields stay as
+// they are.
+void showForeignId(IFieldEdit& field);
 
 }  // namespace vorn

@@ -8,6 +8,7 @@
 
 #include <vorn/errors.h>
 
+#include "core/schema/field_types.h"
 #include "core/sql/sql.h"
 #include "framework/text/utf8.h"
 #include "storage/cursors/table_query.h"
@@ -41,6 +42,17 @@ vornFieldType widened(vornFieldType type, sqlite3_stmt* row, int column) {
                                         vornFieldTypeString, vornFieldTypeBlob};
   const auto width = [&](vornFieldType each) { return std::ranges::find(kByWidth, each); };
   return *std::max(width(type), width(narrowestType(row, column)));
+}
+
+// Makes an ObjectID or GlobalID field an ordinary one, like the function of that name in shared_fields.h.
+void showForeignId(FieldSchema& field) {
+  field.holdsObjectIds = field.isKey();
+  if (field.type == vornFieldTypeGlobalID)
+    field.type = vornFieldTypeGUID;
+  else
+    field.type = field.length == sizeof(int64_t) ? vornFieldTypeBigInteger : vornFieldTypeInteger;
+  field.required = false;
+  field.editable = field.nullable = true;
 }
 
 class QueryDescriber {
@@ -179,15 +191,14 @@ class QueryDescriber {
     const QuerySource* source = table ? directSource(item, *table) : nullptr;
     FieldSchema field = table ? table->fields[position] : FieldSchema{};
     if (!table) schema_.inferred.push_back(column);
-    if (field.isKey() && (item.kind == QueryItem::Expression || schema_.findType(vornFieldTypeOID) >= 0)) {
-      field.type = field.length == sizeof(int64_t) ? vornFieldTypeBigInteger : vornFieldTypeInteger;
-      field.holdsObjectIds = true;
-    }
-    if (field.isKey() && source && !schema_.hasQualifiedNames) schema_.key = column;
-    if (field.type == vornFieldTypeGlobalID && source && !schema_.hasQualifiedNames) schema_.globalId = column;
+    const bool isOfOwnRow = source && !schema_.hasQualifiedNames;
+    const bool canHoldIds = field.isKey() ? item.kind != QueryItem::Expression : isOfOwnRow;
+    if (isIdType(field.type) && (!canHoldIds || schema_.findType(field.type) >= 0)) showForeignId(field);
+    if (field.isKey() && isOfOwnRow) schema_.key = column;
+    if (field.type == vornFieldTypeGlobalID) schema_.globalId = column;
     if (field.type == vornFieldTypeGeometry) addShape(field, *table, source);
     // An outer join or an aggregate may give null for any column.
-    if (!field.isKey() && (!source || schema_.hasQualifiedNames)) field.nullable = true;
+    if (!field.isKey() && !isOfOwnRow) field.nullable = true;
 
     QuerySchema::Origin& origin = schema_.origins.emplace_back();
     std::u16string name = resultName(rows, column);

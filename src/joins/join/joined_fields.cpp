@@ -27,20 +27,6 @@ std::u16string nameOf(ITable& table) {
   return name.str();
 }
 
-// A collection has only one ObjectID field.
-void makeOrdinaryNumber(IFieldEdit& field) {
-  const bool isWide = ask(field, &IField::get_Length) == sizeof(int64_t);
-  check(field.put_Type(isWide ? vornFieldTypeBigInteger : vornFieldTypeInteger));
-  check(field.put_Precision(isWide ? 19 : 9));
-  check(field.put_Required(VARIANT_FALSE));
-}
-
-void makeOptional(IFieldEdit& field) {
-  const vornFieldType type = ask(field, &IField::get_Type);
-  if (type == vornFieldTypeGlobalID) check(field.put_Type(vornFieldTypeGUID));
-  if (type != vornFieldTypeOID) check(field.put_IsNullable(VARIANT_TRUE));
-}
-
 }  // namespace
 
 std::shared_ptr<const JoinedFields> buildJoinedFields(ITable& source, ITable& destination, IQueryFilter* sourceFilter,
@@ -56,8 +42,11 @@ std::shared_ptr<const JoinedFields> buildJoinedFields(ITable& source, ITable& de
       const vornFieldType type = ask(*field, &IField::get_Type);
       if (isDestination && type == vornFieldTypeGeometry) continue;
       check(field->put_Name(BString(QualifyFieldName(&table, ask(*field, &IField::get_Name).view()))));
-      if (type == vornFieldTypeOID && std::exchange(hasObjectId, true)) makeOrdinaryNumber(*field);
-      if (isDestination && isLeftOuter) makeOptional(*field);
+      const bool isObjectId = type == vornFieldTypeOID && !std::exchange(hasObjectId, true);
+      if (isDestination && !isObjectId) {
+        showForeignId(*field);
+        if (isLeftOuter) check(field->put_IsNullable(VARIANT_TRUE));
+      }
       if (type == vornFieldTypeGeometry && joined->shapeField < 0)
         joined->shapeField = static_cast<int32_t>(joined->map.size());
       check(fields->AddField(field.get()));

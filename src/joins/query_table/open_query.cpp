@@ -131,10 +131,7 @@ Names keyOf(IQueryName2& queryName, IWorkspace& workspace, IQueryDefinition& def
 // The result's own ObjectID becomes an ordinary field if the rows get other ObjectIDs.
 Ref<IField> fieldFor(IField& given, bool keepsId) {
   const auto field = queryOrThrow<IFieldEdit>(cloneObject(&given));
-  if (!keepsId && ask(*field, &IField::get_Type) == vornFieldTypeOID) {
-    const bool isWide = ask(*field, &IField::get_Length) == sizeof(int64_t);
-    check(field->put_Type(isWide ? vornFieldTypeBigInteger : vornFieldTypeInteger));
-  }
+  if (!keepsId && ask(*field, &IField::get_Type) == vornFieldTypeOID) showForeignId(*field);
   check(queryOrThrow<IFieldImpl>(field)->put_EditableInternal(VARIANT_TRUE));
   return field;
 }
@@ -190,7 +187,7 @@ Ref<IFields> columnsFor(IFields& fields) {
   for (int32_t i = 1, count = ask(*columns, &IFields::get_FieldCount); i < count; ++i) {
     const auto column = queryOrThrow<IFieldEdit>(fieldAt(*columns, i));
     check(column->putref_Domain(nullptr));
-    if (ask(*column, &IField::get_Type) == vornFieldTypeGlobalID) check(column->put_Type(vornFieldTypeGUID));
+    showForeignId(*column);
   }
   return columns;
 }
