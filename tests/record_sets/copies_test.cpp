@@ -1,3 +1,5 @@
+#include <numeric>
+
 #include "core/tables/row_pump.h"
 #include "record_sets/record_set_fixture.h"
 #include "selections/wrapped_table.h"
@@ -66,15 +68,37 @@ TEST_F(RecordSetCopyTest, RepeatedIdsCanBeSavedInAnyDatabase) {
     EXPECT_EQ(oidsOf(search(save(set, target))), (Oids{5, 6, RowPump::kFirstSubstituteId}));
 }
 
-TEST_F(RecordSetCopyTest, AFolderAddsTheObjectIdThatADatabaseRequires) {
-  const auto files = newWorkspace(folder.file("files.db"), CLSID_FolderWorkspaceFactory);
+TEST_F(RecordSetCopyTest, ShapesWithoutObjectIdsGetThoseThatATableNeeds) {
   const auto source = seededTable(scratch, u"Things", {.hasObjectId = false});
   const auto set = cloneOf(recordSetOf(source));
   drop(source);
-  Ref<ITable> table;
-  EXPECT_EQ(set->SaveAsTable(workspace.get(), BString(u"Saved"), table.out()), error::NoOidField);
-  EXPECT_EQ(tablesOf(workspace), Names{});
-  EXPECT_EQ(count(save(set, files)), Seed{}.rows);
+  const Snapshot rows = snapshotOf(set);
+  const auto expectRows = [&](const Ref<ITable>& copy) {
+    ASSERT_TRUE(copy);
+    const BString id = ask(*copy, &ITable::get_OIDFieldName);
+    Snapshot copied = snapshotOf(copy);
+    for (auto& row : copied) EXPECT_EQ(row.erase(id.str()), 1u);
+    EXPECT_TRUE(sameRows(copied, rows));
+    Oids ids(rows.size());
+    std::iota(ids.begin(), ids.end(), 1);
+    EXPECT_EQ(oidsOf(search(copy)), ids);
+  };
+  int number = 0;
+  for (const Guid& kind : {CLSID_LocalWorkspaceFactory, CLSID_ServerWorkspaceFactory})
+    for (const bool isSaved : {true, false}) {
+      SCOPED_TRACE(++number);
+      const auto target = newWorkspace(folder.file((std::to_string(number) + ".db").c_str()), kind);
+      Ref<ITable> copy;
+      if (isSaved)
+        copy = save(set, target);
+      else
+        EXPECT_EQ(settings(set)->CopyToTable(VARIANT_FALSE, 0, target.get(), BString(u"Copied"), nullptr, copy.out(),
+                                             nullptr),
+                  S_OK)
+            << lastError();
+      expectRows(copy);
+    }
+  EXPECT_EQ(count(save(set, newWorkspace(folder.file("files.db"), CLSID_FolderWorkspaceFactory))), Seed{}.rows);
 }
 
 TEST_F(RecordSetCopyTest, TheFieldsOfAJoinGetNamesThatTheWorkspaceAccepts) {

@@ -28,19 +28,6 @@ Ref<I> openNamed(IUnknown* nameObject) {
   return opened;
 }
 
-// Adds an ObjectID field under a free name if there is a shape field without one, as in a view. A stored table needs
-// both.
-void ensureObjectId(IFieldsEdit& fields) {
-  if (firstIndexOfType(fields, vornFieldTypeGeometry) == -1 || objectIdIndexOf(fields) != -1) return;
-  std::u16string name = u"OBJECTID";
-  while (fieldIndexOf(fields, name) >= 0) name += u"_1";
-  Ref<IFieldEdit> key;
-  check(create(CLSID_Field, key));
-  check(key->put_Name(BString(name)));
-  check(key->put_Type(vornFieldTypeOID));
-  check(fields.AddField(key.get()));
-}
-
 // `given` describes the copies of all source fields, of which the filter may select some. An ObjectID field is always
 // among them.
 CopyPlan planWithObjectId(ITable& source, IQueryFilter* filter, IFields* given) {

@@ -254,6 +254,16 @@ CopyPlan planCopy(IFields& fields, IFields& described, IQueryFilter* filter, IUn
   return plan;
 }
 
+void ensureObjectId(IFieldsEdit& fields) {
+  if (firstIndexOfType(fields, vornFieldTypeGeometry) == -1 || objectIdIndexOf(fields) != -1) return;
+  std::u16string name = u"OBJECTID";
+  while (fieldIndexOf(fields, name) >= 0) name += u"_1";
+  const auto key = createOrThrow<IFieldEdit>(CLSID_Field);
+  check(key->put_Name(BString(name)));
+  check(key->put_Type(vornFieldTypeOID));
+  check(fields.AddField(key.get()));
+}
+
 std::vector<int32_t> renameTakenDomains(IFields& fields, IWorkspace& workspace) {
   const auto stored = query<IWorkspaceDomains>(&workspace);
   std::vector<int32_t> changed;

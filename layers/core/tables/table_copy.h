@@ -34,6 +34,10 @@ struct CopyPlan {
 // `described` holds the descriptions of all fields by position, and may be the same collection.
 CopyPlan planCopy(IFields& fields, IFields& described, IQueryFilter* filter, IUnknown* workspace);
 
+// A stored table with a shape field needs an ObjectID field. Adds one under a free name, as the last field, if there is
+// a shape field without one, as in a view or a query.
+void ensureObjectId(IFieldsEdit& fields);
+
 // Tables refer to domains by name. If the workspace has another domain of the same name, the field gets a renamed copy
 // of its domain, so that its values keep their meaning. Returns the indexes of the fields that were replaced by changed
 // copies. Call this before the table is created, in the same AtomicChange: another client may add a domain.

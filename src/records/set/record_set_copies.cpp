@@ -58,18 +58,22 @@ class CopiedRows {
   Ref<IFields> layout_;
 };
 
-// Returns the number of rows. Field `numbered` of `fields` receives 1, 2, 3 and so on, unless it is -1.
+// Returns the number of rows. Field `numbered` of `fields` receives 1, 2, 3 and so on, unless it is -1. So does an
+// ObjectID field that the rows lack.
 int64_t loadCopy(RecordSet& target, IFields& fields, const CopiedRows& rows, int32_t numbered) {
   checkNamingRules(fields);
   RecordLoader loader(target, fields, {.names = LoadedNames::Keep});
   const FieldMap indexInRow = mapFieldsByName(fields, rows.layout());
   std::vector<Variant> values(indexInRow.size());
+  int32_t newId = objectIdIndexOf(fields);
+  if (newId != -1 && indexInRow[newId] != -1) newId = -1;
   int64_t count = 0;
   for (Ref<IRow> row; fetchRow(rows.cursor(), row);) {
     for (size_t i = 0; i < values.size(); ++i)
       if (indexInRow[i] != -1) check(row->get_Value(indexInRow[i], values[i].out()));
     ++count;
-    if (numbered != -1) values[numbered] = count;
+    for (const int32_t field : {numbered, newId})
+      if (field != -1) values[field] = count;
     loader.add(values);
   }
   loader.commit();
@@ -125,6 +129,9 @@ Ref<ITable> createAndFill(RecordSet& set, IWorkspace& workspace, std::u16string_
   const CopiedRows rows(set);
   checkNamingRules(rows.fields());
   const Ref<IFields> fields = OwnRows(rows.fields()).fields();  // with length and area fields
+  // A scratch workspace stores any result as it is.
+  const Guid kind = MerivalUtil::factoryClassOf(&workspace);
+  if (kind != CLSID_ScratchWorkspaceFactory) ensureObjectId(*queryOrThrow<IFieldsEdit>(fields));
   renameTakenDomains(*fields, workspace);
   if (const Ref<ITable> source = set.state().source.storedTable())
     acceptForeignValues(*source, *fields, mapFieldsByName(*ask(*source, &ITable::get_Fields), *fields));
@@ -136,7 +143,7 @@ Ref<ITable> createAndFill(RecordSet& set, IWorkspace& workspace, std::u16string_
   }));
   const FieldMap inTable = locateInNewTable(*columns, *table);
   const FieldMap map = composed(mapFieldsByName(rows.layout(), *fields), inTable);
-  if (MerivalUtil::factoryClassOf(&workspace) == CLSID_ServerWorkspaceFactory) {
+  if (kind == CLSID_ServerWorkspaceFactory) {
     SuspendedIdGeneration suspended(*table);
     pumpRows(rows, *table, map, RowPump::Ids::Keep);
     suspended.resume();
@@ -226,6 +233,7 @@ HRESULT RecordSetSettings::CopyToTable(VARIANT_BOOL keepInMemory, int32_t maxRow
   return produce(table, [&] {
     const CopiedRows rows(recordSet());
     const Ref<IFields> fields = copyOfFields(rows.fields());
+    ensureObjectId(*queryOrThrow<IFieldsEdit>(fields));
     const int32_t numbered = view(sequenceField).empty() ? -1 : ensureSequenceField(*fields, sequenceField);
     const auto copy = make<RecordSet, RecordSet>();
     RecordSetState& target = copy->state();
