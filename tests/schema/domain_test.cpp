@@ -96,6 +96,9 @@ TEST(RangeDomainTest, AcceptsValuesWithinItsBounds) {
       {vornFieldTypeBigInteger, 0, (int64_t{1} << 53) + 1, (int64_t{1} << 53) + 1, Member},
       {vornFieldTypeBigInteger, u"9007199254740993", u"9007199254740993", int64_t{9007199254740993}, Member},
       {vornFieldTypeDate, 0.25, 0.75, Variant::ofDate(-0.5), Member},
+      {vornFieldTypeDate, -100.25, -50.75, Variant::ofDate(-100.5), Member},  // from 6:00 to 18:00
+      {vornFieldTypeDate, -100.25, -50.75, Variant::ofDate(-100.125), NotMember},
+      {vornFieldTypeDate, -100.25, -50.75, Variant::ofDate(-50.875), NotMember},
       {vornFieldTypeTimeOnly, 0.25, 0.5, Variant::ofDate(45000.3), Member},
       {vornFieldTypeTimeOnly, 0.25, 0.5, Variant::ofDate(-1.75), NotMember},
   };

@@ -6,6 +6,7 @@
 #include <limits>
 
 #include "core/schema/stored_values.h"
+#include "framework/text/value_text.h"
 #include "platform/values/variant.h"
 
 namespace vorn {
@@ -80,11 +81,16 @@ HRESULT RangeDomain::MemberOf(const VARIANT* value, VARIANT_BOOL* member) noexce
     *member = VARIANT_FALSE;
     return E_FAIL;
   }
-  number = inField(number);
+  // The time of a date before 30 December 1899 counts forward although its number is negative.
+  const auto ordered = [&](Number each) {
+    each = inField(each);
+    return isDateType(fieldType_) && std::isfinite(each) ? daysPassed(static_cast<double>(each)) : each;
+  };
+  number = ordered(number);
   // The last bits of a date depend on how a client has computed it, and are lost when it is stored.
   const Number tolerance = isDateType(fieldType_) ? std::numeric_limits<double>::epsilon() * (std::abs(number) + 1) : 0;
-  *member = flag(!(inField(inOrder(&RangeDomain::min_).value_or(0)) > number + tolerance ||
-                   number - tolerance > inField(inOrder(&RangeDomain::max_).value_or(0))));
+  *member = flag(!(ordered(inOrder(&RangeDomain::min_).value_or(0)) > number + tolerance ||
+                   number - tolerance > ordered(inOrder(&RangeDomain::max_).value_or(0))));
   return S_OK;
 }
 
