@@ -70,6 +70,17 @@ TEST_F(EditSessionTest, SavesOrDiscardsWhatItShows) {
   }
 }
 
+TEST_F(EditSessionTest, ARowMayTakeTheUniqueValueOfADeletedOne) {
+  check(workspace_->ExecuteSQL(BString(u"CREATE UNIQUE INDEX HeightOnce ON Trees (Height)")));
+  deleteRows(table_, among({a_}));
+  setHeights(table_, among({b_}), 1);
+  const Heights edited{{b_, 1}, {c_, 3}};
+  EXPECT_EQ(heightsOf(table_, where(u"Height > 0")), edited);
+  EXPECT_EQ(count(table_, where(u"Height = 1")), 1);
+  expectStopped(true);
+  EXPECT_EQ(heightsOf(trees_), edited);
+}
+
 TEST_F(EditSessionTest, UndoAndRedoReportTheRows) {
   int64_t d = 0;
   inOperation(session_, [&] {

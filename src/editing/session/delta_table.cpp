@@ -1,5 +1,7 @@
 #include "editing/session/delta_table.h"
 
+#include <fmt/format.h>
+
 #include <vorn/field_checker.h>
 #include <vorn/table_naming.h>
 
@@ -13,14 +15,13 @@
 #include "core/workspace/workspaces.h"
 #include "editing/session/changed_slots.h"
 #include "framework/cloning/cloning.h"
+#include "framework/text/utf8.h"
 #include "platform/or_throw.h"
 
 namespace vorn {
 namespace {
 
 constexpr int32_t kOwnFields = 3;
-// The records of a larger set are found by reading all records, because most of its ids have none.
-constexpr int64_t kMostSearched = 1000;
 
 // The resource under which delta tables are locked, by the class ids of their edited tables.
 constexpr Guid kEditsResource{"617A2FF9-5AA4-42DA-A747-D9325FE73017"};
@@ -168,6 +169,37 @@ void DeltaTable::create() {
   Ref<ITable> created;
   check(queryOrThrow<IWorkspaceOpen>(workspace_)
             ->CreateTable(name_, fields.get(), nullptr, nullptr, nullptr, created.out()));
+  copyIndexes(*created);
+}
+
+// Lets a search find its records as it finds the stored rows. Records may repeat values that are unique in the end.
+void DeltaTable::copyIndexes(ITable& created) {
+  // A back end may leave indexes to its database.
+  const auto isSupported = [](HRESULT result) {
+    if (result == error::NotSupported || result == E_NOTIMPL) return false;
+    check(result);
+    return true;
+  };
+  Ref<IIndexes> indexes;
+  if (!isSupported(edited_.table.get_Indexes(indexes.out()))) return;
+  for (int32_t i = 0, count = indexes ? ask(*indexes, &IIndexes::get_IndexCount) : 0; i < count; ++i) {
+    Ref<IIndex> index;
+    check(indexes->get_Index(i, index.out()));
+    const Ref<IFields> indexed = ask(*index, &IIndex::get_Fields);
+    const auto fields = createOrThrow<IFieldsEdit>(CLSID_Fields);
+    bool isPlain = true;
+    for (int32_t j = 0; j < ask(*indexed, &IFields::get_FieldCount); ++j) {
+      const int32_t field = fieldIndexOf(*edited_.fields, ask(*fieldAt(*indexed, j), &IField::get_Name).view());
+      isPlain &= field >= 0 && field != edited_.oidField && field != edited_.shapeField;
+      if (isPlain) check(fields->AddField(fieldAt(expectedFields(), field).get()));
+    }
+    if (!isPlain) continue;
+    const auto copy = createOrThrow<IIndexEdit>(CLSID_Index);
+    check(copy->put_Name(BString(toUtf16(fmt::format("Edits{}", i)))));
+    check(copy->put_IsAscending(ask(*index, &IIndex::get_IsAscending)));
+    check(copy->putref_Fields(fields.get()));
+    if (!isSupported(created.AddIndex(copy.get()))) return;
+  }
 }
 
 bool DeltaTable::drop() {
@@ -289,18 +321,12 @@ int64_t DeltaTable::count(IQueryFilter* filter) const {
   return count;
 }
 
-IdSet DeltaTable::findIds(std::u16string_view condition, IFIDSet* among) const {
+IdSet DeltaTable::findIds(std::u16string_view condition) const {
   requireOpen();
   IdSet ids;
-  const bool readsAll = among && ask(*among, &IFIDSet::Count) > kMostSearched;
   const std::u16string field = sqlName(ask(*table_, &ITable::get_OIDFieldName).view());
-  const auto cursor = search(newFilter(field, inDialect(condition), readsAll ? nullptr : among).get());
-  for (Ref<IRow> row; fetchRow(*cursor, row);) {
-    const int64_t id = ask(*row, &IRow::get_OID);
-    VARIANT_BOOL isAmong = VARIANT_TRUE;
-    if (readsAll) check(among->Find(id, &isAmong));
-    if (isAmong) ids.add(id);
-  }
+  const auto cursor = search(newFilter(field, inDialect(condition)).get());
+  for (Ref<IRow> row; fetchRow(*cursor, row);) ids.add(ask(*row, &IRow::get_OID));
   return ids;
 }
 

@@ -97,8 +97,7 @@ class DeltaTable {
   Ref<IQueryFilter> filterFor(IQueryFilter* filter, std::u16string_view condition) const;
   Ref<ICursor> search(IQueryFilter* filter) const;  // recycles
   int64_t count(IQueryFilter* filter) const;
-  // `among` may be null.
-  IdSet findIds(std::u16string_view condition, IFIDSet* among = nullptr) const;
+  IdSet findIds(std::u16string_view condition) const;
   Ref<IRow> find(int64_t id) const;  // null if there is no record
 
   DeltaRecord recordOf(IRow& row);
@@ -113,7 +112,10 @@ class DeltaTable {
   void insert(std::span<RowValueSlot> values, const Kind& kind, ICursor* cursor);
   void remove(IFIDSet* ids) const;  // null: all
   // See TableWriteCounts.
-  uint64_t rollbacks() const { return writeCountsOf(*table_).rollbacks; }
+  uint64_t rollbacks() const {
+    requireOpen();
+    return writeCountsOf(*table_).rollbacks;
+  }
 
   IWorkspace* workspace() const noexcept { return workspace_; }
 
@@ -125,6 +127,7 @@ class DeltaTable {
   bool hasExpectedFields(ITable& table);
   IFields& expectedFields();
   void create();
+  void copyIndexes(ITable& created);
   std::u16string translate(std::u16string_view clause) const;
   std::u16string inDialect(std::u16string_view condition) const;
 

@@ -98,7 +98,7 @@ Ref<ICursor> EditSearchCursor::openRemaining() {
   if (!search_.records || (edits_->delta().isLocked() && removals == removals_)) return nullptr;
   IdSet recorded;
   if (edits_->endings() == endings_ && edits_->delta().open())
-    recorded = search_.recorded.combined(vornSetIntersection, edits_->delta().findIds({}));
+    recorded = search_.recorded.combined(vornSetIntersection, edits_->recorded());
   const IdSet remaining = search_.recorded.combined(vornSetDifference, recorded);
   Ref<ICursor> cursor;
   if (remaining.count()) {
@@ -188,7 +188,8 @@ void EditUpdateCursor::open() {
   const DeltaTable& delta = edits_->delta();
   const Ref<IQueryFilter> shown = delta.filterFor(filter_.get(), kIsShownRecord);
   if (const Ref<IFIDSet> wanted = selections::idSetOfFilter(*shown))
-    check(queryOrThrow<IQueryFilterFIDSet>(shown)->putref_FIDSet(fidSetOf(delta.findIds({}, wanted.get())).get()));
+    check(
+        queryOrThrow<IQueryFilterFIDSet>(shown)->putref_FIDSet(fidSetOf(idsAmong(edits_->recorded(), *wanted)).get()));
   records_ = delta.search(shown.get());
   removals_ = edits_->removals();
 }

@@ -129,14 +129,29 @@ Ref<IRow> PendingEdits::findStored(int64_t id) const {
   return row;
 }
 
-Ref<IRow> PendingEdits::findRecord(int64_t id) {
-  if (delta_.isLocked()) {
-    if (const uint64_t rollbacks = delta_.rollbacks(); recordedAt_ != rollbacks) {
-      recorded_ = delta_.findIds({});
-      recordedAt_ = rollbacks;
-    }
-    if (!recorded_.contains(id)) return nullptr;
+const IdSet& PendingEdits::recorded() {
+  if (const uint64_t rollbacks = delta_.rollbacks(); recordedAt_ != rollbacks) {
+    recorded_ = delta_.findIds({});
+    if (delta_.isLocked()) recordedAt_ = rollbacks;
   }
+  return recorded_;
+}
+
+// If this fails, recorded() reads the records again.
+void PendingEdits::addRecord(int64_t id, std::span<RowValueSlot> values, const DeltaTable::Kind& kind, ICursor* delta) {
+  const auto recordedAt = std::exchange(recordedAt_, std::nullopt);
+  delta_.insert(values, kind, delta);
+  recorded_.add(id);
+  recordedAt_ = recordedAt;
+}
+
+void PendingEdits::removeRecords(std::span<const int64_t> ids) {
+  delta_.remove(selections::idSetOf(ids).get());
+  for (const int64_t id : ids) recorded_.remove(id);
+}
+
+Ref<IRow> PendingEdits::findRecord(int64_t id) {
+  if (delta_.isLocked() && !recorded().contains(id)) return nullptr;
   return delta_.find(id);
 }
 
@@ -162,10 +177,7 @@ void PendingEdits::copyStoredRows(IQueryFilter* filter, const IdSet& except, ICu
       std::ranges::swap_ranges(slots.of(*row), batch[ids.size()].get());
       ids.push_back(id);
     }
-    for (size_t i = 0; i < ids.size(); ++i) {
-      recorded_.add(ids[i]);
-      delta_.insert(batch[i].get(), {}, delta);
-    }
+    for (size_t i = 0; i < ids.size(); ++i) addRecord(ids[i], batch[i].get(), {}, delta);
   }
   change.commit();
   ++version_;
@@ -216,8 +228,7 @@ void PendingEdits::insert(const std::function<int64_t(Ref<IRowBuffer>&)>& insert
   if (!own || ask(*own, &IRowSetup::get_Fields) != table_.fields || !hasObjectId(*row, id))
     own = query<IRowSetup>(findStored(id));
   if (!own) throw Failure(error::RowNotFound, table_.name.str());
-  recorded_.add(id);
-  delta_.insert(SlotAccess().of(*own), {.isNew = true}, delta);
+  addRecord(id, SlotAccess().of(*own), {.isNew = true}, delta);
   DeltaImages before;
   before[id].isDeleted = true;
   change.commit();
@@ -331,8 +342,7 @@ bool PendingEdits::updateStored(int64_t id, IRowBuffer& row, IRowBuffer* fallbac
   const ChangedFields changed(changes);
   DeltaImages before = imagesBefore(id, nullptr, changes);
   for (auto& [field, value] : changes) std::swap(values[field].value, static_cast<VARIANT&>(value));
-  recorded_.add(id);
-  delta_.insert(values, {.changed = changed}, delta);
+  addRecord(id, values, {.changed = changed}, delta);
   history_.remember(std::move(before));
   ++version_;
   return true;
@@ -395,7 +405,7 @@ DeltaImages PendingEdits::exchange(const DeltaImages& images, vornEditStep step,
     previous.emplace(id, std::move(before));
     (image.isDeleted.value_or(wasDeleted) ? report.removed : report.restored).push_back(id);
   }
-  if (!unchanged.empty()) delta_.remove(selections::idSetOf(unchanged).get());
+  if (!unchanged.empty()) removeRecords(unchanged);
   change.commit();
   ++version_;
   removals_ += !unchanged.empty();
@@ -470,6 +480,7 @@ void PendingEdits::finish(bool save) {
   else if (table_.canDelete)
     deleteStoredRows(delta_.findIds(kIsNewRecord));
   delta_.remove(nullptr);
+  recordedAt_.reset();
   change.commit();
 }
 
@@ -510,7 +521,7 @@ void PendingEdits::onStoredRowChanged(int64_t id) {
 
 void PendingEdits::onStoredRowDeleted(int64_t id) {
   if (!delta_.isLocked() || !delta_.open()) return;
-  delta_.remove(selections::idSetOf({&id, 1}).get());
+  removeRecords({&id, 1});
   ++version_;
 }
 

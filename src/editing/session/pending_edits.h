@@ -46,6 +46,9 @@ class PendingEdits {
   // The same for a row that `stored`, an insert cursor over the stored rows, inserts. If that is null, the row gets new
   // ids. Returns the row's ObjectID. `delta` is an insert cursor for the record, or null.
   int64_t storeRow(IRowBuffer& row, Variant& oid, ICursor* stored, bool keepsGlobalId, ICursor* delta);
+  // Returns the rows that have a record. The delta table must be open. Reads the records only after a rollback, unless
+  // another session may change them.
+  const IdSet& recorded();
   // Like DeltaTable::find, but much faster for a row without a record.
   Ref<IRow> findRecord(int64_t id);
   // The same, but makes a record if there is only a stored row. `delta` is an insert cursor for it, or null.
@@ -111,6 +114,8 @@ class PendingEdits {
     DeltaImages previous;               // what the rows were like before the step
     UndoneRows report;
   };
+  void addRecord(int64_t id, std::span<RowValueSlot> values, const DeltaTable::Kind& kind, ICursor* delta);
+  void removeRecords(std::span<const int64_t> ids);
   void insert(const std::function<int64_t(Ref<IRowBuffer>& row)>& insertStored, ICursor* delta);
   Ref<IRow> findStored(int64_t id) const;
   template <class T>
@@ -134,7 +139,7 @@ class PendingEdits {
   uint64_t endings_ = 0;
   bool isReplaced_ = false;
 
-  // The rows that may have a record, as long as the number of rollbacks is the same.
+  // The rows that have a record, as long as the number of rollbacks is the same.
   IdSet recorded_;
   std::optional<uint64_t> recordedAt_;
 };

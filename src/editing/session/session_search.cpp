@@ -17,10 +17,6 @@
 namespace vorn {
 namespace {
 
-// The most ids in a NOT IN list, except for DISTINCT. Further rows are skipped while they are read, which costs less
-// than a longer list.
-constexpr int64_t kMostExcluded = 1000;
-
 int64_t limitNumber(const SqlToken& token) {
   int64_t number = 0;
   const std::string digits = toUtf8(token.text);
@@ -85,16 +81,14 @@ std::vector<int32_t> distinctFieldsOf(IQueryFilter& filter, const EditedTable& t
   return fields;
 }
 
-// Removes up to `most` ids from the set, and returns a condition that excludes them.
-std::u16string excludeIds(const EditedTable& table, IdSet& ids, int64_t most) {
-  std::vector<int64_t> some(most);
-  some.resize(ids.copyFrom(INT64_MIN, some));
-  for (const int64_t id : some) ids.remove(id);
-  if (some.empty()) return {};
-  return columnInClause(table.table, table.oidName.view()) + toUtf16(fmt::format(" NOT IN ({})", fmt::join(some, ",")));
-}
-
 }  // namespace
+
+IdSet idsAmong(const IdSet& ids, IFIDSet& among) {
+  IdSet found;
+  for (const int64_t id : selections::readIds(among))
+    if (ids.contains(id)) found.add(id);
+  return found;
+}
 
 SessionSearch::SessionSearch(PendingEdits& edits, IQueryFilter* given, int32_t which)
     : filter(selections::copyOfFilter(given)) {
@@ -107,7 +101,8 @@ SessionSearch::SessionSearch(PendingEdits& edits, IQueryFilter* given, int32_t w
   const auto ids = query<IQueryFilterFIDSet>(filter);
   const Ref<IFIDSet> wanted = ids ? ask(*ids, &IQueryFilterFIDSet::get_FIDSet) : nullptr;
   const bool onlyInserts = which == vornEditSearchInserted;
-  recorded = edits.delta().findIds(onlyInserts ? kIsNewRecord : u"", wanted.get());
+  recorded = onlyInserts ? edits.delta().findIds(kIsNewRecord) : edits.recorded();
+  if (wanted) recorded = idsAmong(recorded, *wanted);
   if (!recorded.count() && which != vornEditSearchUntouched) return;
   takeLimits(*filter, *this);
   if (wanted) check(ids->putref_FIDSet(fidSetOf(recorded).get()));
@@ -125,11 +120,17 @@ void SessionSearch::excludeRecorded(const EditedTable& table, IFIDSet* wanted) {
     if (ask(*rest, &IFIDSet::Count) == 0) stored = nullptr;
     return;
   }
-  skipped = recorded;
-  // The results of a DISTINCT search have no ids by which to skip them.
-  const int64_t most = distinctFields.empty() ? kMostExcluded : skipped.count();
+  // Rows are skipped while they are read, so that a search costs no more with many records. That is impossible if the
+  // results have no ids, or if reading a row makes the table share an object with its stored values.
+  if (distinctFields.empty() && !query<IRowPoolOwner>(&table.table)) {
+    skipped = recorded;
+    return;
+  }
+  std::vector<int64_t> ids(recorded.count());
+  if (!recorded.copyFrom(INT64_MIN, ids)) return;
   const BString clause = ask(*stored, &IQueryFilter::get_WhereClause);
-  const std::u16string isUntouched = excludeIds(table, skipped, most);
+  const std::u16string isUntouched =
+      columnInClause(table.table, table.oidName.view()) + toUtf16(fmt::format(" NOT IN ({})", fmt::join(ids, ",")));
   check(stored->put_WhereClause(BString(bothClauses(clause.view(), isUntouched))));
 }
 

@@ -5,6 +5,9 @@
 
 namespace vorn {
 
+// Returns the ids that are in both sets.
+IdSet idsAmong(const IdSet& ids, IFIDSet& among);
+
 struct SessionSearch {
   // A null filter matches every row. Throws NotSupported for GROUP BY if there are records.
   SessionSearch(PendingEdits& edits, IQueryFilter* given, int32_t which = vornEditSearchAll);

@@ -14,6 +14,22 @@ int64_t countStoredRows(const EditedTable& table, IQueryFilter& filter) {
   return count;
 }
 
+// Reads either the matching rows or the skipped ones, whichever are fewer.
+int64_t countUntouched(const EditedTable& table, const SessionSearch& search) {
+  IQueryFilter& stored = *search.stored;
+  int64_t count = countStoredRows(table, stored);
+  if (!count || !search.skipped.count()) return count;
+  if (count > search.skipped.count()) {
+    check(queryOrThrow<IQueryFilterFIDSet>(search.stored)->putref_FIDSet(fidSetOf(search.skipped).get()));
+    return count - countStoredRows(table, stored);
+  }
+  check(stored.put_SubFields(table.oidName));
+  const auto rows = table.search(&stored);
+  count = 0;
+  for (Ref<IRow> row; fetchRow(*rows, row);) count += !search.skipped.contains(ask(*row, &IRow::get_OID));
+  return count;
+}
+
 int64_t countRows(const SharedEdits& shared, IQueryFilter* filter) {
   PendingEdits& edits = *shared;
   const SessionSearch search(edits, filter);
@@ -23,11 +39,7 @@ int64_t countRows(const SharedEdits& shared, IQueryFilter* filter) {
     for (Ref<IRow> row; fetchRow(*cursor, row);) ++count;
     return count;
   }
-  int64_t count = search.stored ? countStoredRows(edits.table(), *search.stored) : 0;
-  if (search.skipped.count()) {
-    check(queryOrThrow<IQueryFilterFIDSet>(search.stored)->putref_FIDSet(fidSetOf(search.skipped).get()));
-    count -= countStoredRows(edits.table(), *search.stored);
-  }
+  int64_t count = search.stored ? countUntouched(edits.table(), search) : 0;
   if (search.records) count += edits.delta().count(search.records.get());
   count = std::max<int64_t>(count - search.offset, 0);
   return search.limit < 0 ? count : std::min(count, search.limit);
