@@ -33,7 +33,9 @@ struct IWorkspace;
 // clients, but a cursor may not notice them before the workspace is used for something else.
 //
 // Release a cursor that is not read to its end. Until then, everything that any process writes to the workspace stays
-// in its log, the -wal file, which grows without a limit and becomes slower to read.
+// in its log, the -wal file, which grows without a limit and becomes slower to read. The next write, or the start of a
+// transaction, also takes longer if the cursor has a filter, because it first finds all rows that the cursor has yet to
+// return. Storing the cursor's current row inside a transaction does that only for some filters, such as spatial ones.
 struct ICursor : IUnknown {
   static constexpr Guid iid{"D4803EE7-79F4-11D0-97FC-0080C7F79481"};
   // Field indexes are those of the table, even if the filter selects only some fields. -1: no such field.

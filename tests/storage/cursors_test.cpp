@@ -277,6 +277,64 @@ TEST_P(CursorTest, CursorsContinueDuringDirectUpdates) {
   EXPECT_EQ(oidOf(next(rows)), 2);
 }
 
+// In a transaction, updating its current row leaves the statement of a search open.
+TEST_P(CursorTest, SearchesReturnEachRowOnceWhileTheirRowsChange) {
+  const auto transactions = query<ITransactions>(workspace);
+  ASSERT_EQ(execute(u"CREATE INDEX SquaresBySize ON Squares (Size)"), S_OK) << lastError();
+  const Ref<IQueryFilter> filters[] = {
+      where(u"Size >= 0 AND Size < 60"),
+      where(u"Size IN (0, 10, 20, 30, 40, 50)"),
+      ordered(u"Size < 60", u"ORDER BY Size"),
+      ordered(u"Size < 60", u"ORDER BY OBJECTID"),
+      ordered(u"Size >= 0", u"ORDER BY Size", 0, 6),
+      ordered(u"Size < 60", u"GROUP BY Size"),
+      where(u"Size < 60 AND Size < (SELECT max(Other.Size) FROM Squares AS Other WHERE Other.OBJECTID <> "
+            u"Squares.OBJECTID)"),
+      lying(vornSpatialRelIntersects, envelope(0, 0, 50, 1)),
+  };
+  for (size_t i = 0; i < std::size(filters); ++i) {
+    for (const int32_t change : {1, 25, 1000}) {
+      SCOPED_TRACE(testing::Message() << i << ", " << change);
+      ASSERT_EQ(transactions->StartTransaction(), S_OK);
+      const auto rows = search(squares, filters[i]);
+      Oids found;
+      while (const auto row = next(rows)) {
+        found.push_back(oidOf(row));
+        setValue(row, 3, valueOf(row, 3).lVal + change);
+        ASSERT_EQ(row->Store(), S_OK) << lastError();
+        if (found.size() != 3) continue;
+        const auto later = getRow(squares, 5);  // no longer matches, but has been found
+        setValue(later, 3, 2000);
+        ASSERT_EQ(later->Store(), S_OK) << lastError();
+      }
+      EXPECT_EQ(found, (Oids{1, 2, 3, 4, 5, 6}));
+      ASSERT_EQ(transactions->AbortTransaction(), S_OK);
+    }
+  }
+}
+
+// Otherwise, taking jobs one by one from a queue would read the whole queue for each of them.
+TEST_P(CursorTest, StoringAFoundRowDoesNotReadTheOthers) {
+  const auto jobs =
+      newTable(workspace, u"Jobs",
+               newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"Done", vornFieldTypeInteger)}));
+  ASSERT_EQ(
+      execute(u"INSERT INTO Jobs (Done) WITH RECURSIVE number (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM number "
+              u"WHERE n < 100000) SELECT 0 FROM number"),
+      S_OK);
+  ASSERT_EQ(query<ITransactions>(workspace)->StartTransaction(), S_OK);
+  for (int i = 0; i < 3; ++i) {
+    const auto open = search(jobs, where(u"Done = 0"));
+    const auto job = next(open);
+    const size_t before = mallinfo2().uordblks;
+    setValue(job, 1, 1);
+    ASSERT_EQ(job->Store(), S_OK) << lastError();
+    if (i) {  // the first Store prepares its statements
+      EXPECT_LT(mallinfo2().uordblks, before + 100'000);
+    }
+  }
+}
+
 // A caller that still holds a rolled-back row must not reach another row through its ObjectID.
 TEST_P(CursorTest, ObjectIdsOfRolledBackRowsAreNotReused) {
   const auto transactions = query<ITransactions>(workspace);

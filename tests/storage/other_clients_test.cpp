@@ -265,6 +265,19 @@ TEST_F(OtherClientsTest, ATriggerThatIgnoresAWriteMakesItFail) {
   }
 }
 
+TEST_F(OtherClientsTest, ASearchReturnsTheRowsThatATriggerHasChanged) {
+  for (int i = 0; i < 3; ++i) insert(notes_, {{}, 1});
+  runAsOtherTool(folder_.file(),
+                 "CREATE TRIGGER ChangeNext AFTER UPDATE ON Notes "
+                 "BEGIN UPDATE Notes SET N = 2 WHERE ID = NEW.ID + 1; END");
+  ASSERT_EQ(query<ITransactions>(workspace_)->StartTransaction(), S_OK);
+  const auto ones = search(notes_, where(u"N = 1"));
+  const auto first = next(ones);
+  setValue(first, 1, 5);
+  ASSERT_EQ(first->Store(), S_OK) << lastError();
+  EXPECT_EQ(oidsOf(ones), (std::vector<int64_t>{2, 3}));
+}
+
 TEST_F(OtherClientsTest, ATableThatAnotherProgramHasReplacedIsReadAnew) {
   runAsOtherTool(folder_.file(),
                  "DROP TABLE Notes; CREATE TABLE Notes (ID INTEGER PRIMARY KEY, Size INT); "

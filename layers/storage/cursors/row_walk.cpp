@@ -116,6 +116,21 @@ void RowWalk::park() noexcept {
   isRunning_ = repeatsRow_ = false;
 }
 
+// Scans in rowid order and lists of rowids find the same rows after an update. So do most searches if the row is the
+// current one or belongs to another table; any other row might not match any longer. There are two exceptions: a row
+// that is to be returned again has to be read again, and a table without an id may be a virtual one, some of which
+// refuse to be written while they are read.
+bool RowWalk::allowsUpdate(int32_t classId, int64_t rowid) noexcept {
+  if (repeatsRow_ || table_->id < 0) return false;
+  if (source_ != Source::Search) return source_ != Source::Copies;
+  if (classId == table_->id && rowid != id_) return false;
+  return succeeded(guard([&] {
+    if (!updated_.count() && !(query_.findsRows() && query_.testsEachRowAlone())) return E_FAIL;
+    if (classId == table_->id) updated_.add(rowid);
+    return S_OK;
+  }));
+}
+
 void RowWalk::saveRemainder() {
   // Rows inserted from now on are excluded, or a loop that inserts a copy of each row would never end.
   const bool reusesRowids = query_.findsRows() && (table_->key < 0 || table_->id < 0);
@@ -128,7 +143,8 @@ void RowWalk::saveRemainder() {
   if (source_ != Source::Search) return;
   for (bool hasRow = repeatsRow_ || statement_.step(); hasRow; hasRow = statement_.step()) {
     if (query_.findsRows()) {
-      ids_.push_back(statement_.integer(query_.idColumn()));
+      const int64_t id = statement_.integer(query_.idColumn());
+      if (!updated_.contains(id)) ids_.push_back(id);
       continue;
     }
     for (size_t i = 0; i < query_.fields().size(); ++i) {

@@ -15,6 +15,7 @@
 #include <optional>
 #include <vector>
 
+#include "core/tables/id_set.h"
 #include "storage/cursors/table_query.h"
 #include "storage/sqlite/reused_rowids.h"
 #include "storage/table/table.h"
@@ -35,7 +36,7 @@ class RowWalk final : private Reader {
   // lost one of the query's fields.
   bool next() {
     while (step())
-      if (!reused_ || !reused_->contains(id_)) return true;
+      if ((!reused_ || !reused_->contains(id_)) && !updated_.contains(id_)) return true;
     return false;
   }
   // Whether the current row was deleted and its rowid given to a new row. Throws CursorInvalidated if that cannot be
@@ -62,12 +63,7 @@ class RowWalk final : private Reader {
   bool start();  // starts or resumes the statement; returns false if no rows are left
   bool advance();
   void park() noexcept override;
-  // Scans in rowid order and lists of rowids find the same rows after an update. There are two exceptions: a row that
-  // is to be returned again has to be read again, and a table without an id may be a virtual one, some of which refuse
-  // to be written while they are read.
-  bool allowsUpdates() const noexcept override {
-    return (source_ == Source::Table || source_ == Source::List) && !repeatsRow_ && table_->id >= 0;
-  }
+  bool allowsUpdate(int32_t classId, int64_t rowid) noexcept override;
   void saveRemainder();
 
   const Table::Schema table_;
@@ -82,6 +78,7 @@ class RowWalk final : private Reader {
   bool repeatsRow_ = false;
   HRESULT failure_ = S_OK;  // once set, every further step throws it
   int64_t id_ = INT64_MIN;
+  IdSet updated_;  // returned rows that the running search may find again, because they were updated since
 
   // How to resume after a write.
   int64_t last_ = INT64_MAX;  // the largest rowid when the walk was first parked

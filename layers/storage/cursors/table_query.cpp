@@ -361,6 +361,18 @@ void TableQuery::readDefinition(const TableSchema& table, IQueryFilterDefinition
   }
 }
 
+bool TableQuery::testsEachRowAlone() const {
+  const std::u16string sql = toUtf16(rest_);
+  SqlTokenizer tokenizer(sql);
+  for (SqlToken token = tokenizer.next(); token.kind != SqlToken::End; token = tokenizer.next()) {
+    if (token.isWord(u"GROUP") || token.isWord(u"LIMIT")) return false;
+    // Only a list of numbers begins like this; see readComparison.
+    if (token.isWord(u"SELECT") && !(tokenizer.next().isSymbol(u'+') && tokenizer.next().text == u"vorn$id"))
+      return false;
+  }
+  return true;
+}
+
 std::string TableQuery::from(std::string_view columns) const {
   return fmt::format("SELECT {} FROM {}{}", columns, table_, rest_);
 }

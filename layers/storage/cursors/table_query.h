@@ -37,6 +37,8 @@ class TableQuery {
   bool isWholeTable() const noexcept { return rest_.empty(); }
   // Whether each result has a rowid. Those of a view, or of DISTINCT without the ObjectID, have none.
   bool findsRows() const noexcept { return idColumn_ >= 0; }
+  // Whether a row is found by its own values alone. Then writing one row does not change which others are found.
+  bool testsEachRowAlone() const;
   // The spatial reference to project shapes to; null leaves them as stored.
   const Ref<ISpatialReference>& output() const noexcept { return output_; }
   // The UTC offset, in minutes, in which to express timestamps; empty leaves them as stored.

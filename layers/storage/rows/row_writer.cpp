@@ -136,17 +136,17 @@ bool RowWriter::exists(int64_t id) {
   return connection_.prepare(fmt::format("SELECT 1 FROM {} WHERE {} = ?", table_->sqlName, kRowId), id).number();
 }
 
-bool RowWriter::mayLeaveOutRows() {
-  if (const auto mark = connection_.schemaMark(); mark != triggersReadAt_) {
-    mayLeaveOutRows_ = connection_
-                           .prepare(
-                               "SELECT 1 FROM sqlite_schema WHERE type = 'trigger' AND sql LIKE '%RAISE%IGNORE%' "
-                               "AND tbl_name = ? COLLATE NOCASE",
-                               table_->name)
-                           .number();
-    triggersReadAt_ = mark;
+const RowWriter::Triggers& RowWriter::readTriggers(const Connection::SchemaMark& now) {
+  if (now != triggersReadAt_) {
+    Statement found = connection_.prepare(
+        "SELECT count(*), total(sql LIKE '%RAISE%IGNORE%') FROM sqlite_schema WHERE type = 'trigger' "
+        "AND name NOT LIKE 'vorn_%' AND tbl_name = ? COLLATE NOCASE",
+        table_->name);
+    found.step();
+    triggers_ = {.exist = found.integer(0) > 0, .leaveOutRows = found.integer(1) > 0};
+    triggersReadAt_ = now;
   }
-  return mayLeaveOutRows_;
+  return triggers_;
 }
 
 int64_t RowWriter::insert(const RowValues& values, int64_t id, std::u16string_view globalId, Nulls nulls) {

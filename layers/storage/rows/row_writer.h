@@ -43,7 +43,9 @@ class RowWriter {
   void removeAll(const IdList& ids);  // all of them must exist
   // Whether another program has given the table a trigger that can keep rows from being written. SQLite does not report
   // that, so a statement for many rows needs a check.
-  bool mayLeaveOutRows();
+  bool mayLeaveOutRows() { return readTriggers(connection_.schemaMark()).leaveOutRows; }
+  // Whether it has given the table any trigger, which may write other rows too. `now` is the current schema mark.
+  bool mayWriteOtherRows(const Connection::SchemaMark& now) { return readTriggers(now).exist; }
 
  private:
   void requireStorable(const FieldSchema& field, const VARIANT& value, Nulls nulls) const;
@@ -63,12 +65,16 @@ class RowWriter {
   // Runs a statement that writes an existing row. Returns false if there is no such row.
   bool writeOne(Statement& statement, int64_t id);
   bool exists(int64_t id);
+  struct Triggers {  // those of other programs
+    bool exist = false, leaveOutRows = false;
+  };
+  const Triggers& readTriggers(const Connection::SchemaMark& now);
 
   Connection& connection_;
   const std::shared_ptr<const TableSchema> table_;
   const bool holdsCopies_;
   uint64_t& rowWrites_;
-  bool mayLeaveOutRows_ = false;
+  Triggers triggers_;
   Connection::SchemaMark triggersReadAt_;
   Statement insert_;
   std::vector<int> fieldsLeftToSql_;  // which that statement does not write

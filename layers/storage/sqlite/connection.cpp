@@ -768,12 +768,12 @@ void Connection::beforeWrite() {
   parkReaders();
 }
 
-void Connection::beforeUpdate() {
+void Connection::beforeUpdate(int32_t classId, int64_t rowid) {
   if (!inTransaction() && !openChanges_) return beforeWrite();
   requireWritable();
   for (size_t i = readers_.size(); i-- > 0;) {
     Reader& reader = *readers_[i];
-    if (reader.allowsUpdates()) continue;
+    if (reader.allowsUpdate(classId, rowid)) continue;
     reader.park();
     reader.setReading(false);  // moves the last reader, which the loop has passed, to this place
   }

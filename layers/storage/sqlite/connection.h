@@ -119,8 +119,9 @@ class Reader {
  private:
   friend class Connection;
   virtual void park() noexcept = 0;
-  // Whether the reader stays correct if rows are updated while its statement is open.
-  virtual bool allowsUpdates() const noexcept { return false; }
+  // Whether the reader stays correct if its statement is open while this row is updated. The class id is -1 for a table
+  // without a class.
+  virtual bool allowsUpdate([[maybe_unused]] int32_t classId, [[maybe_unused]] int64_t rowid) noexcept { return false; }
   Connection& connection_;
   size_t index_ = kNone;  // the index in Connection::readers_
   static constexpr size_t kNone = SIZE_MAX;
@@ -200,9 +201,9 @@ class Connection {
 
   // Call before a write that is not inside a Change. Flushes buffered rows and parks the readers.
   void beforeWrite();
-  // The same for a write that only updates rows. In a transaction, it leaves those readers open that allow it:
-  // restarting a statement takes about as long as the update.
-  void beforeUpdate();
+  // The same for a write that only updates this row. In a transaction, it leaves those readers open that allow it:
+  // restarting a statement takes about as long as the update, and a search would have to be read to its end.
+  void beforeUpdate(int32_t classId, int64_t rowid);
   // Call before a buffered write, which the next flush commits. Returns the batch number to pass to wasLost, or 0
   // if the write belongs to an open transaction or Change.
   uint64_t beforeWaitingWrite();
@@ -358,6 +359,7 @@ class Connection {
   void addSequence(std::u16string_view table, int64_t last = 0);
 
   void parkReaders() noexcept;
+  bool hasReaders() const noexcept { return !readers_.empty(); }
 
   // Throws the Failure that corresponds to an SQLite result code.
   [[noreturn]] void throwError(int result) const;

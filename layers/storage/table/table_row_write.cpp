@@ -44,7 +44,10 @@ void TableRowWrite::updateRow(IRow& row, int64_t id) {
 void TableRowWrite::updateRow(IRow& row, int64_t id, WriteTools& tools) {
   tools.values.read(row);
   const bool includesShape = schema()->shape >= 0 && hasChangedShape(row);
-  connection().beforeUpdate();
+  if (connection().hasReaders() && tools.writer.mayWriteOtherRows(table().schemaReadAt()))
+    connection().beforeWrite();
+  else
+    connection().beforeUpdate(schema()->id, id);
   table().requireRow(tools.writer.update(tools.values, id, {.includeShape = includesShape}), id);
 }
 
