@@ -48,6 +48,30 @@ TEST(AttachmentManagerTest, AttachmentsAreFoundByParentAndById) {
   }
 }
 
+TEST(AttachmentManagerTest, DataBeyondALimitIsReadWhenItsTurnComes) {
+  const Trees t;
+  Ids ids;
+  for (const size_t size : {17 << 20, 1, 2, 3}) ids.push_back(t.manager.add(1, newFile(u"a", std::string(size, 'x'))));
+  Ref<IEnumAttachment> ofParent, listed;
+  check(t.manager->GetAttachmentsByParentIDs(idArray({1}).get(), VARIANT_FALSE, ofParent.out()));
+  check(t.manager->GetAttachmentsByAttachmentIDs(idArray(ids).get(), VARIANT_FALSE, listed.out()));
+  check(t.manager->DeleteAttachment(ids[0]));
+  check(t.manager->DeleteAttachment(ids[2]));
+  for (const auto& each : {ofParent, listed, ofParent}) {
+    const auto next = [&] {
+      Ref<IAttachment> file;
+      const HRESULT result = each->Next(file.out());
+      return std::pair(result, file ? textOf(file, vornAttachmentData).size() : 0);
+    };
+    EXPECT_EQ(next(), std::pair(S_OK, size_t{17 << 20}));
+    EXPECT_EQ(next(), std::pair(S_OK, size_t{1}));
+    EXPECT_EQ(next(), std::pair(error::RowNotFound, size_t{0}));
+    EXPECT_EQ(next(), std::pair(S_OK, size_t{3}));
+    EXPECT_EQ(next(), std::pair(S_FALSE, size_t{0}));
+    check(each->Reset());
+  }
+}
+
 TEST(AttachmentManagerTest, GlobalIdsAddressParentsAndAttachmentsInAnyCase) {
   const Trees t;
   int64_t a = -1;

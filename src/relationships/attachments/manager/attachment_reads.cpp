@@ -1,10 +1,13 @@
 #include "relationships/attachments/manager/attachment_reads.h"
 
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
+#include <vorn/errors.h>
 #include <vorn/id_sets.h>
 #include <vorn/long_long_array.h>
+#include <vorn/streams.h>
 
 #include "core/names/dataset_name.h"
 #include "core/relationships/key_search.h"
@@ -19,6 +22,30 @@ namespace vorn {
 namespace {
 
 using Attachments = std::vector<Ref<IAttachment>>;
+
+// Attachments with their data. The first ones are held, and each of the others is read when Next reaches it.
+class StoredAttachments final : public enumerators::List<StoredAttachments, IEnumAttachment, Ref<IAttachment>> {
+ public:
+  static constexpr ClassInfo about{.name = u"StoredAttachments"};
+  StoredAttachments(Attachments held, std::shared_ptr<AttachmentStorage> storage, std::vector<int64_t> others) noexcept
+      : List(std::move(held)), storage_(std::move(storage)), others_(std::move(others)) {}
+
+  HRESULT Next(IAttachment** attachment) noexcept override {
+    if (position_ < items_.size() || position_ - items_.size() == others_.size()) return List::Next(attachment);
+    const HRESULT result = produce(attachment, [&] {
+      storage_->refresh();
+      Ref<IRow> row;
+      check(storage_->table().GetRow(others_[position_ - items_.size()], row.out()));
+      return query<IAttachment>(storage_->attachmentOf(*row));
+    });
+    if (succeeded(result) || result == error::RowNotFound) ++position_;
+    return result;
+  }
+
+ private:
+  const std::shared_ptr<AttachmentStorage> storage_;
+  const std::vector<int64_t> others_;  // their ids
+};
 
 Ref<IEnumAttachment> enumeratorOf(Attachments attachments) {
   return make<SimpleEnumerator2<IEnumAttachment>, IEnumAttachment>(std::move(attachments));
@@ -35,15 +62,42 @@ Ref<IFIDSet> idSetOf(ILongLongArray& ids) {
   return set;
 }
 
-Attachments collect(const AttachmentStorage& storage, ICursor& rows) {
+// The rows must not contain data. They can be recycled, because an attachment then shares nothing with its row.
+Attachments collectInfos(const AttachmentStorage& storage, ICursor& rows) {
   Attachments found;
   for (Ref<IRow> row; fetchRow(rows, row);) found.push_back(query<IAttachment>(storage.attachmentOf(*row)));
   return found;
 }
 
-// Rows without data can be recycled, because an attachment then shares nothing with its row.
-Attachments readOfParents(const AttachmentStorage& storage, IFIDSet& parentIds, VARIANT_BOOL infoOnly) {
-  return collect(storage, *storage.searchOfParents(parentIds, infoOnly ? storage.infoFields() : u"*", infoOnly));
+// Holds attachments until their data exceeds a limit. `readInfos` returns all attachments that `rows` finds.
+template <class ReadInfos>
+Ref<IEnumAttachment> enumerateWithData(const std::shared_ptr<AttachmentStorage>& storage, Ref<ICursor> rows,
+                                       const ReadInfos& readInfos) {
+  constexpr uint64_t kMostBytes = 16 << 20;
+  Attachments held;
+  std::vector<int64_t> others;
+  uint64_t bytes = 0;
+  for (Ref<IRow> row; bytes <= kMostBytes && fetchRow(*rows, row);) {
+    held.push_back(query<IAttachment>(storage->attachmentOf(*row)));
+    if (const auto data = ask(*held.back(), &IAttachment::get_Data)) bytes += ask(*data, &IByteBufferStream::get_Size);
+  }
+  rows = nullptr;
+  if (bytes > kMostBytes) {
+    std::unordered_set<int64_t> heldIds;
+    for (const auto& attachment : held) heldIds.insert(ask(*attachment, &IAttachment::get_AttachmentID));
+    for (const auto& info : readInfos())
+      if (const int64_t id = ask(*info, &IAttachment::get_AttachmentID); !heldIds.contains(id)) others.push_back(id);
+  }
+  return make<StoredAttachments, IEnumAttachment>(std::move(held), storage, std::move(others));
+}
+
+Ref<IEnumAttachment> readOfParents(const std::shared_ptr<AttachmentStorage>& storage, IFIDSet& parentIds,
+                                   VARIANT_BOOL infoOnly) {
+  const auto readInfos = [&] {
+    return collectInfos(*storage, *storage->searchOfParents(parentIds, storage->infoFields(), VARIANT_TRUE));
+  };
+  if (infoOnly) return enumeratorOf(readInfos());
+  return enumerateWithData(storage, storage->searchOfParents(parentIds, u"*", VARIANT_FALSE), readInfos);
 }
 
 // The optional fields are stored behind the data, so reading them from the table itself would walk through the data.
@@ -72,10 +126,11 @@ Attachments readInfosMatching(const AttachmentStorage& storage, std::u16string_v
   return found;
 }
 
-Attachments readMatching(const AttachmentStorage& storage, std::u16string_view where, IFIDSet* ids,
-                         VARIANT_BOOL infoOnly) {
-  if (infoOnly) return readInfosMatching(storage, where, ids);
-  return collect(storage, *searchTable(storage.table(), newFilter(u"*", where, ids)));
+Ref<IEnumAttachment> readMatching(const std::shared_ptr<AttachmentStorage>& storage, std::u16string_view where,
+                                  IFIDSet* ids, VARIANT_BOOL infoOnly) {
+  const auto readInfos = [&] { return readInfosMatching(*storage, where, ids); };
+  if (infoOnly) return enumeratorOf(readInfos());
+  return enumerateWithData(storage, searchTable(storage->table(), newFilter(u"*", where, ids)), readInfos);
 }
 
 }  // namespace
@@ -89,7 +144,7 @@ HRESULT AttachmentReads::GetAttachmentsByParentIDs(ILongLongArray* parentIDs, VA
   return produce(attachments, [&] {
     if (!parentIDs) throw Failure(E_POINTER);
     const auto storage = manager().requireStorage();
-    return enumeratorOf(readOfParents(*storage, *idSetOf(*parentIDs), infoOnly));
+    return readOfParents(storage, *idSetOf(*parentIDs), infoOnly);
   });
 }
 
@@ -98,7 +153,7 @@ HRESULT AttachmentReads::GetAttachmentsByParentIDSet(IUnknown* parentIDs, VARIAN
   return produce(attachments, [&] {
     if (!parentIDs) throw Failure(E_POINTER);
     const auto storage = manager().requireStorage();
-    return enumeratorOf(readOfParents(*storage, *queryOrThrow<IFIDSet>(parentIDs, E_INVALIDARG), infoOnly));
+    return readOfParents(storage, *queryOrThrow<IFIDSet>(parentIDs, E_INVALIDARG), infoOnly);
   });
 }
 
@@ -107,7 +162,7 @@ HRESULT AttachmentReads::GetAttachmentsByAttachmentIDs(ILongLongArray* ids, VARI
   return produce(attachments, [&] {
     if (!ids) throw Failure(E_POINTER);
     const auto storage = manager().requireStorage();
-    return enumeratorOf(readMatching(*storage, u"", idSetOf(*ids).get(), infoOnly));
+    return readMatching(storage, u"", idSetOf(*ids).get(), infoOnly);
   });
 }
 
@@ -118,7 +173,7 @@ HRESULT AttachmentReads::GetAttachmentsByGlobalIDs(IStringArray* globalIDs, VARI
     const auto storage = manager().requireStorage();
     const std::vector<std::u16string> wanted = stringsOf(globalIDs);
     if (wanted.empty()) return enumeratorOf({});
-    return enumeratorOf(readMatching(*storage, globalIdCondition(storage->table(), wanted), nullptr, infoOnly));
+    return readMatching(storage, globalIdCondition(storage->table(), wanted), nullptr, infoOnly);
   });
 }
 
