@@ -93,7 +93,7 @@ HRESULT SafeArrayDestroy(SAFEARRAY* array) noexcept {
   if (!array) return S_OK;
   if (array->lockCount > 0) return static_cast<HRESULT>(0x8002000D);  // locked
   if (array->ownsData) {
-    for (uint32_t i = 0; i < array->count; ++i) clearElement(array->type, at(array, i));
+    for (uint32_t i = 0; i < array->count && !isPlain(array->type); ++i) clearElement(array->type, at(array, i));
     std::free(array->data);
   }
   delete array;
@@ -106,7 +106,9 @@ HRESULT SafeArrayCopy(const SAFEARRAY* array, SAFEARRAY** copy) noexcept {
   if (!array) return S_OK;
   SAFEARRAY* result = SafeArrayCreateVector(array->type, 0, array->count);
   if (!result) return E_OUTOFMEMORY;
-  for (uint32_t i = 0; i < array->count; ++i)
+  if (isPlain(array->type) && array->count)
+    std::memcpy(result->data, array->data, size_t{array->count} * array->elementSize);
+  for (uint32_t i = 0; i < array->count && !isPlain(array->type); ++i)
     if (const HRESULT copied = copyElement(array->type, at(result, i), at(array, i), array->elementSize);
         failed(copied)) {
       static_cast<void>(SafeArrayDestroy(result));
