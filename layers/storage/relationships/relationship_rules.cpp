@@ -24,9 +24,10 @@ constexpr struct {
 
 Ref<IEnumRule> loadRelationshipRules(Relation& relation) {
   relation.currentRow();
+  // Only ID is indexed, so the other order of the tables would read vorn_RelationshipRules once for each rule.
   Statement rows = relation.connection().prepare(
       "SELECT ID, RuleCategory, HelpString, OriginSubtype, OriginMinCard, OriginMaxCard, DestSubtype, DestMinCard, "
-      "DestMaxCard FROM vorn_ValidationRules JOIN vorn_RelationshipRules ON RuleID = ID "
+      "DestMaxCard FROM vorn_RelationshipRules CROSS JOIN vorn_ValidationRules ON ID = RuleID "
       "WHERE RuleType = ? AND ClassID = ? ORDER BY ID",
       kRelationshipRule, relation.id());
   const auto number = [&](int column) { return rows.isNull(column) ? -1 : static_cast<int32_t>(rows.integer(column)); };

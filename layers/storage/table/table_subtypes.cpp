@@ -122,31 +122,33 @@ HRESULT TableSubtypes::put_DefaultValue(int32_t code, BSTR fieldName, const VARI
   });
 }
 
-Ref<IDomain> TableSubtypes::readDomain(int32_t code, int field) {
-  std::u16string name = schema()->fields[field].domain;
-  if (schema()->id >= 0) {
-    Statement rule = connection().prepare(
-        "SELECT DomainName FROM vorn_ValidationRules JOIN vorn_AttributeRules ON RuleID = ID "
-        "WHERE ClassID = ? AND Subtype = ? AND FieldName = ? COLLATE ICUFOLDCASE",
-        schema()->id, code, schema()->fields[field].name);
-    if (rule.step()) name = rule.text(0);
-  }
-  if (name.empty()) return nullptr;
-  auto found = table().workspace().domains().find(name);
-  if (!found) throw Failure(error::DefaultDomainNotFound, name);
-  return found;
+// Reads the rules of all subtypes at once, because descriptions of the class ask for each of them.
+TableSubtypes::DomainCache TableSubtypes::readDomainRules(const std::optional<Connection::ContentMark>& mark) {
+  DomainCache read{mark, schema()};
+  if (schema()->id < 0) return read;
+  Statement rules = connection().prepare(
+      "SELECT Subtype, FieldName, DomainName FROM vorn_ValidationRules JOIN vorn_AttributeRules ON RuleID = ID "
+      "WHERE ClassID = ? ORDER BY ID",
+      schema()->id);
+  while (rules.step())
+    read.rules.try_emplace({static_cast<int32_t>(rules.integer(0)), schema()->find(rules.text(1))}, rules.text(2));
+  return read;
 }
 
 HRESULT TableSubtypes::get_Domain(int32_t code, BSTR fieldName, IDomain** domain) noexcept {
-  return produce<IClassSubtypes>(domain, [&] {
+  return produce<IClassSubtypes>(domain, [&]() -> std::optional<Ref<IDomain>> {
     table().latestSchema();
     const std::pair key(code, table().requireField(view(fieldName)));
     // The mark is read first, so that a commit between the two reads is noticed by the next call.
     const auto mark = connection().readContentMark();
-    if (!mark || mark != cache_.mark || schema() != cache_.schema) cache_ = {mark, schema()};
-    auto known = cache_.domains.find(key);
-    if (known == cache_.domains.end()) known = cache_.domains.emplace(key, readDomain(code, key.second)).first;
-    return known->second ? std::optional(known->second) : std::nullopt;
+    if (!mark || mark != cache_.mark || schema() != cache_.schema) cache_ = readDomainRules(mark);
+    const auto rule = cache_.rules.find(key);
+    const std::u16string& name = rule == cache_.rules.end() ? schema()->fields[key.second].domain : rule->second;
+    if (name.empty()) return std::nullopt;
+    if (const auto known = cache_.domains.find(name); known != cache_.domains.end()) return known->second;
+    const auto found = table().workspace().domains().find(name);
+    if (!found) throw Failure(error::DefaultDomainNotFound, name);
+    return cache_.domains.emplace(name, found).first->second;
   });
 }
 

@@ -5,6 +5,7 @@
 
 #include <map>
 #include <optional>
+#include <string>
 #include <utility>
 
 #include <vorn/schema.h>
@@ -35,16 +36,16 @@ class TableSubtypes : public TableEntry<TableSubtypes, IClassSubtypes> {
   // Runs `action` as a schema change, then reloads the schema and fires OnSchemaChanged.
   template <class Action>
   HRESULT changeSubtypes(const Action& action) noexcept;
-  // Returns null if the field has no domain in this subtype.
-  Ref<IDomain> readDomain(int32_t code, int field);
-
-  // The results of readDomain. They are dropped after any write to the file, because clients and other processes can
+  // The domains of the fields. They are read again after any write to the file, because clients and other processes can
   // change the rule tables and the domains without this table.
   struct DomainCache {
     std::optional<Connection::ContentMark> mark;
     std::shared_ptr<const TableSchema> schema;
-    std::map<std::pair<int32_t, int>, Ref<IDomain>> domains{};  // by subtype code and field
+    // The names of the domains that replace those of the fields, by subtype code and field. An empty name is none.
+    std::map<std::pair<int32_t, int>, std::u16string> rules{};
+    std::map<std::u16string, Ref<IDomain>> domains{};  // by name
   };
+  DomainCache readDomainRules(const std::optional<Connection::ContentMark>& mark);
   DomainCache cache_;
 };
 
