@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include <vorn/atomic_changes.h>
+#include <vorn/cursors.h>
 #include <vorn/data_statistics.h>
 #include <vorn/dataset_names.h>
 #include <vorn/record_sets.h>
@@ -17,6 +18,7 @@
 #include "core/tables/row_factory.h"
 #include "core/workspace/workspaces.h"
 #include "edit_sessions/sessions.h"
+#include "platform/values/variant.h"
 #include "schema/samples.h"
 #include "support/overlay.h"
 
@@ -177,6 +179,39 @@ TEST_F(BackEndTest, EditSessionsSaveEveryChangeThroughTablesThatAskIRowChanges) 
   setHeights(tableOf(session), among({2}), 30);
   EXPECT_EQ(session->StopEditing(VARIANT_TRUE), S_OK) << lastError();
   EXPECT_EQ(heightsOf(trees_), (Heights{{1, 10}, {2, 30}}));
+}
+
+TEST_F(BackEndTest, TablesNeedNotReportWhereTheirShapesAndIdsAre) {
+  const Without<IClassFieldIndexes> limited(trees_);
+  const auto xOf = [](const Ref<IRow>& row) { return pointsOf(ask(*query<IFeature>(row), &IFeature::get_Shape))[0].X; };
+  const auto session = newSession(trees_);
+  for (const double x : {10, 20}) {  // of an untouched row, and of one with pending edits
+    const auto rows = update(tableOf(session), {});
+    const auto inPlace = next(rows);
+    check(objectIn<IPoint>(valueOf(inPlace, kShape))->PutCoords(x, 0));
+    EXPECT_EQ(rows->UpdateRow(inPlace.get()), S_OK) << lastError();
+    const auto replaced = next(rows);
+    EXPECT_EQ(query<IFeature>(replaced)->putref_Shape(point(x + 1, 0).get()), S_OK) << lastError();
+    EXPECT_EQ(rows->UpdateRow(replaced.get()), S_OK) << lastError();
+  }
+  EXPECT_EQ(session->StopEditing(VARIANT_TRUE), S_OK) << lastError();
+  EXPECT_EQ(xOf(getRow(trees_, 1)), 20);
+  EXPECT_EQ(xOf(getRow(trees_, 2)), 21);
+
+  const auto cursor = create<IObjectCursorImpl>(CLSID_ObjectCursor);
+  const auto buffer = newBuffer(trees_, {{}, point(5, 5), {}, 5});
+  check(query<IRowBufferImpl>(buffer)->PutOID64(42));
+  check(cursor->Setup(trees_.get(), VARIANT_FALSE, nullptr));
+  EXPECT_EQ(query<ICursorImpl>(cursor)->InsertRowWithIDs(buffer.get()), S_OK) << lastError();
+  EXPECT_EQ(heightsOf(trees_), (Heights{{1, 1}, {2, 2}, {42, 5}}));
+
+  const Without<IGlobalIDClass> undescribed(trees_);
+  const auto selection = create<ISelectionSetImpl>(CLSID_FIDSetSelection);
+  EXPECT_EQ(
+      selection->Init(trees_.get(), among({42}).get(), vornSelectionTypeGlobalIDs, vornSelectionOptionAll, nullptr),
+      S_OK)
+      << lastError();
+  EXPECT_EQ(ask(*query<ISelectionSet>(selection), &ISelectionSet::get_Count), 1);
 }
 
 TEST_F(BackEndTest, AnUndoThatFailsMidwayChangesNothing) {

@@ -6,6 +6,7 @@
 
 #include "core/relationships/relationship_ends.h"
 #include "core/schema/field_in_row.h"
+#include "core/schema/field_lookup.h"
 #include "core/tables/searches.h"
 #include "core/workspace/workspaces.h"
 #include "framework/text/text.h"
@@ -32,11 +33,10 @@ EditedTable::EditedTable(ITable& edited)
       name(ask(*queryOrThrow<IDataset>(&edited), &IDataset::get_Name)),
       oidName(ask(edited, &ITable::get_OIDFieldName)),
       fields(ask(edited, &ITable::get_Fields)),
-      fieldCount(ask(*fields, &IFields::get_FieldCount)) {
+      fieldCount(ask(*fields, &IFields::get_FieldCount)),
+      shapeField(firstIndexOfType(*fields, vornFieldTypeGeometry)) {
   check(fields->FindField(oidName, &oidField));
   if (oidName.empty() || oidField < 0) throw Failure(error::NoOidField, name.str());
-  if (const auto indexes = query<IClassFieldIndexes>(&edited))
-    shapeField = ask(*indexes, &IClassFieldIndexes::get_ShapeFieldIndex);
   if (const auto owner = query<ISQLPrivilege>(&edited)) {
     const int32_t privileges = ask(*owner, &ISQLPrivilege::get_SQLPrivileges);
     canInsert = privileges & vornInsertPrivilege;

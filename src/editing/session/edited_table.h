@@ -45,7 +45,7 @@ class EditedTable {
   const Ref<IFields> fields;
   const int32_t fieldCount;
   int32_t oidField = -1;
-  int32_t shapeField = -1;
+  const int32_t shapeField;  // the first geometry field, or -1
   bool canInsert = true, canUpdate = true, canDelete = true;
   bool canEditShape = true;
 };

@@ -139,13 +139,11 @@ HRESULT ObjectCursor::Setup(ITable* table, VARIANT_BOOL forUpdate, IQueryFilter*
   current_ = nullptr;
   resetState();
   offerFeaturesOf(table);
-  oidField_ = globalIdField_ = -1;
   RETURN_IF_FAILED(guard([&] {
-    fieldCount_ = ask(*ask(*table, &ITable::get_Fields), &IFields::get_FieldCount);
-    if (const auto indexes = query<IClassFieldIndexes>(table)) {
-      oidField_ = ask(*indexes, &IClassFieldIndexes::get_OIDFieldIndex);
-      globalIdField_ = ask(*indexes, &IClassFieldIndexes::get_GlobalIDFieldIndex);
-    }
+    const Ref<IFields> fields = ask(*table, &ITable::get_Fields);
+    fieldCount_ = ask(*fields, &IFields::get_FieldCount);
+    oidField_ = objectIdIndexOf(*fields);
+    globalIdField_ = firstIndexOfType(*fields, vornFieldTypeGlobalID);
     if (!forUpdate) return;
     check(table->Search(filter, VARIANT_FALSE, search_.out()));
     if (!search_) throw Failure(E_POINTER);
@@ -212,9 +210,11 @@ Ref<IRow> ObjectCursor::makeRow(IRowBuffer* buffer, Keep keep, bool& isStored) {
   if (!keep.any()) {
     check(table_->CreateRow(row.out()));
   } else if (creator && MerivalUtil::isBeingEdited(table_.get())) {
-    const int64_t oid = keep.oid ? toId(valueForTable(*buffer, *table_, oidField_)) : 0;
+    const Variant oid = keep.oid ? valueForTable(*buffer, *table_, oidField_) : Variant();
+    if (wholeNumberOf(oid) == 0)
+      throw Failure(error::NotSupported, u"A row with the ObjectID 0 cannot be inserted in an edit session.");
     const Variant globalId = keep.globalId ? valueForTable(*buffer, *table_, globalIdField_) : Variant();
-    check(creator->CreateRowWithIDs(oid, globalId.vt == VT_BSTR ? globalId.bstrVal : nullptr, row.out()));
+    check(creator->CreateRowWithIDs(toId(oid), globalId.vt == VT_BSTR ? globalId.bstrVal : nullptr, row.out()));
   } else {
     check(table_->GetRow(insertRecord(buffer, keep), row.out()));
     isStored = true;
@@ -226,6 +226,8 @@ Ref<IRow> ObjectCursor::makeRow(IRowBuffer* buffer, Keep keep, bool& isStored) {
 int64_t ObjectCursor::insertRecord(IRowBuffer* buffer, Keep keep) {
   const auto stored = query<IStoredClassImpl>(table_);
   if (!records_) check(stored ? stored->CreateInsertCursor(VARIANT_FALSE, records_.out()) : E_NOINTERFACE);
+  const auto givenId = [&] { return valueForTable(*buffer, *table_, oidField_); };
+  const bool hasId = keep.oid && wholeNumberOf(givenId());
   const auto bracket = query<IInsertBracket>(table_);
   if (bracket) check(bracket->BeginInsert());
   Variant oid;
@@ -236,11 +238,11 @@ int64_t ObjectCursor::insertRecord(IRowBuffer* buffer, Keep keep) {
     }
     const auto inserting = query<ICursorImpl>(records_);
     if (!inserting) return E_NOINTERFACE;
-    return keep.oid ? inserting->InsertRowWithIDs(buffer) : inserting->InsertRowWithGlobalID(buffer, &oid);
+    return hasId ? inserting->InsertRowWithIDs(buffer) : inserting->InsertRowWithGlobalID(buffer, &oid);
   }();
   if (bracket) static_cast<void>(bracket->EndInsert());
   check(inserted);
-  return toId(keep.oid ? valueAt(*buffer, oidField_) : oid);
+  return toId(hasId || keep.restore ? givenId() : oid);
 }
 
 // Copies the buffer's values to the row, and returns the row's new ids to the buffer.

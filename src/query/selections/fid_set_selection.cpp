@@ -100,16 +100,18 @@ class GlobalIdStore final : public IdStore {
     return ids;
   }
 
+  // A join has fields of that type, but no GlobalIDs of its own.
   int32_t fieldIndex() const {
-    const auto indexes = query<IClassFieldIndexes>(table_);
-    const int32_t field = indexes ? ask(*indexes, &IClassFieldIndexes::get_GlobalIDFieldIndex) : -1;
+    const Ref<IFields> fields = ask(*table_, &ITable::get_Fields);
+    const auto described = query<IGlobalIDClass>(table_);
+    const int32_t field = described
+                              ? fieldIndexOf(*fields, ask(*described, &IGlobalIDClass::get_GlobalIDFieldName).view())
+                              : firstIndexOfType(*fields, vornFieldTypeGlobalID);
     if (field < 0) throw Failure(error::FieldNotFound, u"The table has no GlobalID field.");
     return field;
   }
   BString fieldName() const {
-    const auto table = query<IGlobalIDClass>(table_);
-    if (!table) throw Failure(error::FieldNotFound, u"The table has no GlobalID field.");
-    return ask(*table, &IGlobalIDClass::get_GlobalIDFieldName);
+    return ask(*fieldAt(*ask(*table_, &ITable::get_Fields), fieldIndex()), &IField::get_Name);
   }
 
   const Ref<ITable> table_;
