@@ -31,7 +31,8 @@ struct IObjectCursorImpl : IUnknown {
 
 // --- Optional table interfaces that the object cursor uses ---------------------------------------
 
-// Creates a row with the given ids. For 0 or null, the table generates the id.
+// Creates a row with the given ids. For 0 or null, the table generates the id. ICursorImpl::InsertRowWithIDs therefore
+// fails with error::NotSupported for the ObjectID 0 while such a table is being edited.
 struct ICreateRowWithIDs : IUnknown {
   static constexpr Guid iid{"4939C632-03AD-402C-B2D2-8A2C80EF58EA"};
   virtual HRESULT CreateRowWithIDs(int64_t oid, BSTR globalId, IRow** row) noexcept = 0;

@@ -107,6 +107,33 @@ TEST_F(EditSessionTest, UndoAndRedoReportTheRows) {
   EXPECT_EQ(heightsOf(trees_), original_);  // the undone insert is gone too
 }
 
+// The tables of other programs may have such ids.
+TEST(EditedIdsTest, RowsMayHaveTheIds0AndMinus1) {
+  const Folder folder;
+  for (const Guid& factory : {CLSID_LocalWorkspaceFactory, CLSID_FolderWorkspaceFactory}) {
+    const bool isFolder = factory == CLSID_FolderWorkspaceFactory;
+    const auto workspace = newWorkspace(folder.file(isFolder ? "folder.db" : "local.db"), factory);
+    const auto trees = newTrees(workspace);
+    for (const int64_t id : {-1, 0, 1}) {
+      const auto buffer = newBuffer(trees, {{}, point(1, 1), {}, 5});
+      check(query<IRowBufferImpl>(buffer)->PutOID64(id));
+      EXPECT_EQ(query<ICursorImpl>(openInsert(trees))->InsertRowWithIDs(buffer.get()), S_OK) << lastError();
+    }
+    const auto workspaceEdit = query<IWorkspaceEdit>(workspace);
+    const auto session = isFolder ? nullptr : newSession(trees);
+    if (isFolder) check(workspaceEdit->StartEditing());
+    const auto edited = isFolder ? trees : tableOf(session);
+    setHeights(edited, {}, 10);
+    setHeights(edited, among({0}), 20);
+    deleteRows(edited, among({1}));
+    const Heights expected{{-1, 10}, {0, 20}};
+    EXPECT_EQ(heightsOf(edited), expected);
+    EXPECT_EQ(isFolder ? workspaceEdit->StopEditing(VARIANT_TRUE) : session->StopEditing(VARIANT_TRUE), S_OK)
+        << lastError();
+    EXPECT_EQ(heightsOf(trees), expected);
+  }
+}
+
 TEST_F(EditSessionTest, AnswersByState) {
   int64_t ignored = 0;
   const auto unbound = create<IEditSession>(CLSID_EditSession);

@@ -61,6 +61,14 @@ TEST_F(RecordSetCopyTest, TheRowsOfAOneToManyJoinSurviveTheMove) {
   EXPECT_TRUE(sameRows(snapshotOf(set), expected));
 }
 
+TEST_F(RecordSetCopyTest, TheId0IsKept) {
+  const auto source = newTable(workspace, u"Visits", visitFields());
+  for (int32_t i = 0; i < 3; ++i) insert(source, {{}, i});
+  check(workspace->ExecuteSQL(BString(u"UPDATE Visits SET ID = ID - 1")));
+  for (const auto& target : {workspace, newWorkspace(folder.file("server.db"), CLSID_ServerWorkspaceFactory)})
+    EXPECT_TRUE(sameRows(snapshotOf(save(recordSetOf(source), target)), snapshotOf(source)));
+}
+
 TEST_F(RecordSetCopyTest, RepeatedIdsCanBeSavedInAnyDatabase) {
   const auto set = visitSet(0);
   for (const int64_t id : {5, 5, 6}) check(Visits(set).addWithId(id));

@@ -43,24 +43,20 @@ void RowPump::pushAll(ICursor& rows) {
 
 int64_t RowPump::bufferedId() const {
   int64_t id = -1;
-  return bufferAsRow_ && succeeded(bufferAsRow_->get_OID(&id)) && id != 0 ? id : -1;
+  return bufferAsRow_ && succeeded(bufferAsRow_->get_OID(&id)) ? id : -1;
 }
 
 int64_t RowPump::insert() {
-  int64_t id = bufferedId();
-  if (ids_ == Ids::KeepIfFirstRowHasOne) ids_ = id == -1 ? Ids::New : Ids::Keep;
+  const int64_t id = bufferedId();
+  if (ids_ == Ids::KeepIfFirstRowHasOne) ids_ = id == -1 || id == 0 ? Ids::New : Ids::Keep;
   if (ids_ != Ids::New && !keeping_) {
     if (id != -1)
       throw Failure(E_NOINTERFACE, u"The insert cursor cannot keep ObjectIDs, because it lacks ICursorImpl.");
     ids_ = Ids::New;
   }
-  if (ids_ == Ids::New) {
-    id = insertWithNewId();
-  } else if (!insertWithId(id)) {
-    id = insertWithSubstituteId();
-  } else if (id == -1) {
-    id = bufferedId();
-  } else if (sawDuplicate_) {
+  if (ids_ == Ids::New || id == -1) return insertWithNewId();
+  if (!insertWithId(id)) return id == 0 ? insertWithNewId() : insertWithSubstituteId();
+  if (sawDuplicate_) {
     if (id <= lastTaken_ || id - 1 != lastTaken_) firstTaken_ = id;
     lastTaken_ = id;
   }
@@ -106,7 +102,7 @@ bool RowPump::insertWithId(int64_t id) {
     RETURN_IF_FAILED(bufferAsRow_->get_Table(table.out()));
     return table->GetRow(id, holder.out());
   };
-  if (id == -1 || !hasValue(keepingErrorInfo(findHolder))) throwCalleeFailure(inserted);
+  if (!hasValue(keepingErrorInfo(findHolder))) throwCalleeFailure(inserted);
   static_cast<void>(SetErrorInfo(0, nullptr));
   sawDuplicate_ = true;
   return false;

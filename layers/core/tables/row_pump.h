@@ -21,8 +21,9 @@ class RowPump {
   // Which ObjectIDs the rows get. GlobalIDs are always kept. A row with an id that is to be kept fails if the cursor
   // lacks ICursorImpl, and would replace it.
   enum class Ids {
-    // A stored table gives its next id to a row that has none (0, -1 or null). A row whose id is taken, as in a
-    // one-to-many join, gets one from kFirstSubstituteId upwards, so that it does not take the id of a later row.
+    // The table gives its next id to a row that has none (-1 or null), and to each further row with the id 0, because
+    // sources without ids may give 0 to all rows. Any other row whose id is taken, as in a one-to-many join, gets one
+    // from kFirstSubstituteId upwards, so that it does not take the id of a later row.
     Keep,
     KeepIfFirstRowHasOne,  // otherwise New
     New,

@@ -4,6 +4,7 @@
 
 #include "core/tables/new_ids.h"
 #include "framework/text/text.h"
+#include "platform/values/variant.h"
 
 namespace vorn::storage {
 
@@ -40,7 +41,7 @@ HRESULT InsertCursor::insert(IRowBuffer* buffer, Keep keep, VARIANT* oid) noexce
       if (waiting != waiting_) requireKept(waiting_);
       if (!waiting || waiting != waiting_) watch_.require();
       waiting_ = waiting;
-      return writer_.insert(values_, chooseId(keep.id), globalId.view());
+      return writer_.insert(values_, chooseId(keep), globalId.view());
     };
     const int64_t id = table_->connection().writeWithCurrentSchema(
         [&] { return table_->insertInBatch(options_.buffering, insertRow); });
@@ -61,12 +62,12 @@ HRESULT InsertCursor::record(IRowBuffer& buffer, Keep keep, VARIANT* oid) {
   return keep.id ? keeping->InsertRowWithIDs(&buffer) : keeping->InsertRowWithGlobalID(&buffer, oid);
 }
 
-// Returns 0 to let SQLite assign the rowid. In a buffer, both 0 and -1 mean that there is no ObjectID.
-int64_t InsertCursor::chooseId(bool keep) {
-  if (schema_->key < 0) return 0;
-  const VARIANT& given = values_.value(schema_->key);
-  const int64_t kept = !keep ? 0 : given.vt == VT_I4 ? given.lVal : given.vt == VT_I8 ? given.llVal : 0;
-  return kept && kept != -1 ? kept : table_->ids().next(*schema_);
+// Returns nothing to let SQLite assign the rowid.
+std::optional<int64_t> InsertCursor::chooseId(Keep keep) {
+  if (schema_->key < 0) return std::nullopt;
+  const auto given = keep.id ? wholeNumberOf(values_.value(schema_->key)) : std::nullopt;
+  const bool isKept = given && (keep.anyId || (*given != 0 && *given != -1));
+  return isKept ? given : table_->ids().next(*schema_);
 }
 
 BString InsertCursor::chooseGlobalId(bool keep) {

@@ -33,7 +33,7 @@ class InsertCursor final
   HRESULT Flush() noexcept override;
 
   HRESULT InsertRowWithIDs(IRowBuffer* buffer) noexcept override {
-    return insert(buffer, {.id = true, .globalId = true}, nullptr);
+    return insert(buffer, {.id = true, .anyId = true, .globalId = true}, nullptr);
   }
   HRESULT InsertRowWithGlobalID(IRowBuffer* buffer, VARIANT* oid) noexcept override {
     return insert(buffer, {.globalId = true}, oid);
@@ -43,12 +43,13 @@ class InsertCursor final
  private:
   struct Keep {
     bool id = false;
+    bool anyId = false;  // also 0 and -1, which mean otherwise that the buffer has no ObjectID
     bool globalId = false;
   };
   HRESULT insert(IRowBuffer* buffer, Keep keep, VARIANT* oid) noexcept;
   HRESULT record(IRowBuffer& buffer, Keep keep, VARIANT* oid);
   void requireKept(uint64_t batch);  // throws if this batch was rolled back; 0 stands for none
-  int64_t chooseId(bool keep);
+  std::optional<int64_t> chooseId(Keep keep);
   BString chooseGlobalId(bool keep);
   void returnIds(IRowBuffer& buffer, int64_t id, const BString& globalId, VARIANT* oid) noexcept;
 

@@ -3,31 +3,31 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <optional>
 
 #include "framework/text/text.h"
 #include "platform/failure.h"
 
 namespace vorn::storage {
 
-int64_t RowIds::next(const TableSchema& table) {
+std::optional<int64_t> RowIds::next(const TableSchema& table) {
   // A rollback may have undone the reservation. Other connections may own the unused ids by now, and the
   // database would issue the used ones again, so reserve anew above all of them.
   if (connection_.rollbacks() != rollbacks_ && last_) {
     blockSize_ = 1;
     reserve(table);
   }
-  return given_ < last_ ? ++given_ : 0;
+  if (given_ == last_) return std::nullopt;
+  return ++given_;
 }
 
 int64_t RowIds::create(const TableSchema& table) {
-  int64_t id = next(table);
+  std::optional<int64_t> id = next(table);
   if (!id) {
     reserve(table);
     id = next(table);
   }
-  onCreated(id);
-  return id;
+  onCreated(id.value());
+  return id.value();
 }
 
 void RowIds::reserve(const TableSchema& table) {

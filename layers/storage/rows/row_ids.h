@@ -6,6 +6,7 @@
 #pragma once
 
 #include <algorithm>
+#include <optional>
 #include <unordered_map>
 
 #include "core/workspace/reversals.h"
@@ -28,8 +29,8 @@ class RowIds {
   void onStored(int64_t id) noexcept { created_.erase(id); }
 
   // Returns the next reserved id for a row that is inserted at once, which keeps ids consecutive.
-  // Returns 0 if none is left; the database then assigns one.
-  int64_t next(const TableSchema& table);
+  // Returns nothing if none is left; the database then assigns one.
+  std::optional<int64_t> next(const TableSchema& table);
   // Records the id of an inserted row, whether or not it came from this object.
   void onInserted(int64_t id) noexcept {
     given_ = std::max(given_, id);

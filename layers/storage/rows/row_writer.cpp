@@ -149,7 +149,8 @@ const RowWriter::Triggers& RowWriter::readTriggers(const Connection::SchemaMark&
   return triggers_;
 }
 
-int64_t RowWriter::insert(const RowValues& values, int64_t id, std::u16string_view globalId, Nulls nulls) {
+int64_t RowWriter::insert(const RowValues& values, std::optional<int64_t> id, std::u16string_view globalId,
+                          Nulls nulls) {
   const auto count = static_cast<int>(table_->fields.size());
   std::vector<int> leftToSql;
   for (int i = 0; i < count; ++i) {
@@ -174,7 +175,7 @@ int64_t RowWriter::insert(const RowValues& values, int64_t id, std::u16string_vi
   for (int i = 0; i < count; ++i) {
     if (isLeftToSql(i)) continue;
     if (i == table_->key)
-      id ? insert_.bind(i + 1, id) : insert_.bind(i + 1, nullptr);
+      id ? insert_.bind(i + 1, *id) : insert_.bind(i + 1, nullptr);
     else if (i == table_->globalId)
       bindGuid(insert_, i + 1, globalId, memory_[i]);
     else if (!table_->isMeasure(i))

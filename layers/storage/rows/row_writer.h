@@ -5,6 +5,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -31,8 +32,9 @@ class RowWriter {
 
   // Each function throws if a field cannot store its value, and if a trigger keeps a row from being written.
 
-  // Returns the new rowid: `id`, or one that the database assigns if `id` is 0.
-  int64_t insert(const RowValues& values, int64_t id, std::u16string_view globalId, Nulls nulls = Nulls::Refused);
+  // Returns the new rowid: `id`, or one that the database assigns if there is none.
+  int64_t insert(const RowValues& values, std::optional<int64_t> id, std::u16string_view globalId,
+                 Nulls nulls = Nulls::Refused);
   // Writes the values that are marked as changed. Returns false if the row does not exist.
   bool update(const RowValues& values, int64_t id, UpdateOptions options);
   // Writes the changed values to all rows that match the query. Each row keeps its GlobalID.

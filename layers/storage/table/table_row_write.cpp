@@ -24,7 +24,7 @@ TableRowWrite::WriteTools& TableRowWrite::writeTools() {
   return *writeTools_;
 }
 
-void TableRowWrite::insertRow(IRow& row, int64_t id, WriteTools& tools, RowWriter::Nulls nulls) {
+void TableRowWrite::insertRow(IRow& row, std::optional<int64_t> id, WriteTools& tools, RowWriter::Nulls nulls) {
   tools.values.read(row);
   std::u16string globalId;
   if (schema()->globalId >= 0) {
@@ -89,7 +89,7 @@ Stored TableRowWrite::writeStoredRow(IRow& row, WriteTools& tools, RowWriter::Nu
     const auto own = query<IRowImpl>(&row);
     if (!own || !ask(*own, &IRowImpl::get_OwnerFlagA))
       throw Failure(error::NoOidField, u"A row without an ObjectID can be changed only through an update cursor.");
-    insertRow(row, 0, tools, nulls);
+    insertRow(row, std::nullopt, tools, nulls);
     return Stored::Inserted;
   }
   const int64_t id = requireObjectId(row);

@@ -68,7 +68,7 @@ class TableRowWrite : public TableEntry<TableRowWrite, IClassRowWrite> {
 
  private:
   void createIds() noexcept;
-  void insertRow(IRow& row, int64_t id, WriteTools& tools, RowWriter::Nulls nulls);
+  void insertRow(IRow& row, std::optional<int64_t> id, WriteTools& tools, RowWriter::Nulls nulls);
   void updateRow(IRow& row, int64_t id, WriteTools& tools);
 
   // Both are built on first use. The ids survive schema changes, since unstored rows depend on them.
