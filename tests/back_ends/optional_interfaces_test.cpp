@@ -8,6 +8,7 @@
 #include <vorn/atomic_changes.h>
 #include <vorn/attachment_manager.h>
 #include <vorn/edit_sessions.h>
+#include <vorn/feature_edits.h>
 #include <vorn/geometry_editing.h>
 #include <vorn/joined_tables.h>
 #include <vorn/memory_relationships.h>
@@ -89,8 +90,19 @@ struct Claim {
 const Claim kClaims[] = {
     {"IObjectClass", "Relationship classes and joins refuse the table.", ofTable<IObjectClass>(),
      [](Site& site) { return joinTreesToStones(site) != nullptr; }},
-    {"IFeatureClass", "A join of the table is not a feature class.", ofTable<IFeatureClass>(),
-     [](Site& site) { return query<IFeatureClass>(joinTreesToStones(site)) != nullptr; }},
+    {"IFeatureClass", "A join of the table is not a feature class, and its features cannot be split.",
+     ofTable<IFeatureClass>(),
+     [](Site& site) {
+       const bool isJoined = query<IFeatureClass>(joinTreesToStones(site)) != nullptr;
+       const auto shape = newShapeField(u"Shape", vornGeometryPolyline);
+       const auto paths = query<ITable>(
+           newFeatureClass(site.workspace, u"Paths", newFields({newField(u"OBJECTID", vornFieldTypeOID), shape})));
+       insert(paths, {{}, line({{0, 0}, {10, 0}})});
+       const auto hidden = isJoined ? nullptr : std::make_unique<Without<IFeatureClass>>(paths);
+       const auto path = query<IFeatureEdit2>(getRow(paths, 1));
+       EXPECT_EQ(path->SplitWithAttributes(point(4, 0).get(), Ref<ISet>().out()) == S_OK, isJoined);
+       return isJoined;
+     }},
     {"IGeoDataset", "Rows do not project shapes of other coordinate systems, so the table has to.",
      ofTable<IGeoDataset>(),
      [](Site& site) {

@@ -1,6 +1,7 @@
 #include "names/datasets/name_services.h"
 
 #include "core/errors.h"
+#include "platform/or_throw.h"
 
 namespace vorn {
 namespace {
@@ -68,7 +69,7 @@ HRESULT NameServices::setMetadata(FdbDatasetName& name, IPropertySet* metadata) 
     const auto workspace = name.openWorkspace();
     const auto byKey = query<IWorkspaceMetadata>(workspace);
     const auto byObject = byKey || putsMetadataByObjectAlone ? query<IWorkspaceDatasetMetadata>(workspace) : nullptr;
-    if (!byKey && !byObject) return E_NOINTERFACE;
+    if (!byKey && !byObject) throwMissingInterface(E_NOINTERFACE, interfaceName<IWorkspaceMetadata>());
     const DatasetKey key = keyOf(*this, name, workspace);
     return byObject ? byObject->PutMetadata(&name, metadata) : byKey->PutMetadata(key.type, key.name, metadata);
   });
@@ -77,8 +78,7 @@ HRESULT NameServices::setMetadata(FdbDatasetName& name, IPropertySet* metadata) 
 HRESULT NameServices::synchronizeMetadata(FdbDatasetName& name, int32_t action, int32_t interval) noexcept {
   Ref<IUnknown> dataset;
   RETURN_IF_FAILED(withoutReason(name.Open(dataset.out())));
-  const auto metadata = query<IMetadata>(dataset);
-  return metadata ? metadata->SynchronizeMetadata(action, interval) : E_FAIL;
+  return guard([&] { return queryOrThrow<IMetadata>(dataset, E_FAIL)->SynchronizeMetadata(action, interval); });
 }
 
 HRESULT NameServices::canEditMetadata(FdbDatasetName& name, VARIANT_BOOL* canEdit) const noexcept {
@@ -87,7 +87,7 @@ HRESULT NameServices::canEditMetadata(FdbDatasetName& name, VARIANT_BOOL* canEdi
     const auto workspace = name.openWorkspace();
     const auto byKey = query<IWorkspaceMetadataEdit>(workspace);
     const auto byObject = byKey || asksCanEditByObjectAlone ? query<IWorkspaceDatasetMetadata>(workspace) : nullptr;
-    if (!byKey && !byObject) return E_NOINTERFACE;
+    if (!byKey && !byObject) throwMissingInterface(E_NOINTERFACE, interfaceName<IWorkspaceMetadataEdit>());
     const DatasetKey key = keyOf(*this, name, workspace);
     return byObject ? byObject->CanEditMetadata(&name, canEdit) : byKey->CanEditMetadata(key.type, key.name, canEdit);
   });

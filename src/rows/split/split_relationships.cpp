@@ -269,8 +269,7 @@ void distributeRelationships(std::span<const DetachedRelationship> relationships
 }
 
 vornGeometryType splittableShapeType(Feature& feature) {
-  const auto featureClass = query<IFeatureClass>(feature.owner());
-  if (!featureClass) throw Failure(E_FAIL, u"The feature belongs to no feature class.");
+  const auto featureClass = queryOrThrow<IFeatureClass>(feature.owner(), E_FAIL);
   const vornGeometryType type = ask(*featureClass, &IFeatureClass::get_ShapeType);
   if (type != vornGeometryPolyline && type != vornGeometryPolygon) throw Failure(error::SplitNotSupported);
   return type;
