@@ -7,11 +7,13 @@
 #include <vorn/application_locks.h>
 #include <vorn/atomic_changes.h>
 #include <vorn/attachment_manager.h>
+#include <vorn/dataset_services.h>
 #include <vorn/edit_sessions.h>
 #include <vorn/feature_edits.h>
 #include <vorn/geometry_editing.h>
 #include <vorn/joined_tables.h>
 #include <vorn/memory_relationships.h>
+#include <vorn/metadata_sync.h>
 #include <vorn/names.h>
 #include <vorn/record_sets.h>
 #include <vorn/selections.h>
@@ -69,6 +71,10 @@ Ref<ITable> joinTreesToStones(Site& site) {
                        joined.out()),
             S_OK);
   return query<ITable>(joined);
+}
+
+Ref<IMetadata> metadataOf(const Ref<ITable>& table) {
+  return query<IMetadata>(ask(*query<IDataset>(table), &IDataset::get_FullName));
 }
 
 using Hide = std::function<std::unique_ptr<Overlay<IUnknown>>(Site&)>;
@@ -145,6 +151,8 @@ const Claim kClaims[] = {
          pump.pushAll(*search(site.trees));
        }));
      }},
+    {"IMetadata", "`IMetadata::SynchronizeMetadata` of its name fails.", ofTable<IMetadata>(),
+     [](Site& site) { return metadataOf(site.trees)->SynchronizeMetadata(vornSyncAlways, 0) == S_OK; }},
     {"IConnectionPointContainer", "Selections keep rows that are deleted.", ofTable<IConnectionPointContainer>(),
      [](Site& site) {
        Ref<ISelectionSet> all;
@@ -248,6 +256,10 @@ const Claim kClaims[] = {
        const auto attachments = create<IAttachmentStorageAdmin>(CLSID_AttachmentManager);
        EXPECT_EQ(attachments->CreateAttachmentStorage(site.trees.get()) == S_OK, isSaved);
        return isSaved;
+     }},
+    {"IWorkspaceMetadata", "`IMetadata::SetMetadata` of a table's name fails.", ofWorkspace<IWorkspaceMetadata>(),
+     [](Site& site) {
+       return metadataOf(site.trees)->SetMetadata(create<IPropertySet>(CLSID_PropertySet).get()) == S_OK;
      }},
     {"IWorkspaceConnection", "A workspace name with both a path and properties cannot be opened.",
      ofWorkspace<IWorkspaceConnection>(),

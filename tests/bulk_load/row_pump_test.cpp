@@ -36,7 +36,7 @@ TEST_F(RowPumpTest, ChoosesObjectIdsAndKeepsGlobalIds) {
     std::vector<int32_t> given;
     std::vector<int64_t> stored;
   } cases[] = {{Keep, {7, 3, 9}, {7, 3, 9}},
-               {Keep, {0, -1, 9, 0}, {1, 2, 9, 10}},
+               {Keep, {0, -1, 9, 0}, {0, 1, 9, 10}},
                {Keep, {5, 5, 5, 6, 20, 2, 5, 20}, {5, kFar, kFar + 1, 6, 20, 2, kFar + 2, kFar + 3}},
                {Keep, {kFar, kFar + 1, 5, 5, 5, 6}, {kFar, kFar + 1, 5, kFar + 2, kFar + 3, 6}},
                {KeepIfFirstRowHasOne, {4, 8}, {4, 8}},

@@ -321,7 +321,13 @@ TEST_F(FolderEditTest, InsertedRowsKeepTheIdsThatTheyAreGiven) {
   EXPECT_EQ(query<ICursorImpl>(openInsert(trees))->InsertRowWithIDs(buffer.get()), S_OK) << lastError();
   check(query<IRowBufferImpl>(buffer)->PutOID64(78));
   EXPECT_EQ(query<IXunRestoreRowImpl>(openInsert(trees))->RestoreRow(buffer.get()), S_OK) << lastError();
-  EXPECT_EQ(heightsOf(trees), (Heights{{a, 1}, {b, 2}, {77, 7}, {78, 7}}));
+  check(query<IRowBufferImpl>(buffer)->PutOID64(-1));
+  EXPECT_EQ(query<ICursorImpl>(openInsert(trees))->InsertRowWithIDs(buffer.get()), S_OK) << lastError();
+  EXPECT_EQ(heightsOf(trees), (Heights{{-1, 7}, {a, 1}, {b, 2}, {77, 7}, {78, 7}}));
+
+  check(query<IRowBufferImpl>(buffer)->PutOID64(0));
+  EXPECT_EQ(query<ICursorImpl>(openInsert(trees))->InsertRowWithIDs(buffer.get()), error::NotSupported);
+  EXPECT_THAT(lastError(), testing::HasSubstr("ObjectID 0"));
 
   check(query<IRowBufferImpl>(buffer)->PutOID64(a));
   EXPECT_EQ(query<ICursorImpl>(openInsert(trees))->InsertRowWithIDs(buffer.get()), error::DatabaseError);
