@@ -204,8 +204,12 @@ TEST_F(UndescribedTables, ABrokenViewLeavesTheOtherDatasetsListed) {
   const auto towns = openTable(workspace, u"Towns");
   execute(u"CREATE VIEW Northern AS SELECT Land FROM Towns");
   execute(u"CREATE VIEW Uneven AS SELECT Land FROM Towns UNION SELECT Land, Name FROM Towns");
+  const std::string path = folder.file();
+  runAsOtherTool(path, "CREATE VIEW Sorted AS SELECT Name FROM Towns ORDER BY Name COLLATE THEIR_OWN");
   ASSERT_EQ(query<IDataset>(towns)->Rename(BString(u"Places")), S_OK) << lastError();
   EXPECT_EQ(count(openTable(workspace, u"Northern")), 4);
+  EXPECT_THAT(rowsIn(path, "SELECT sql FROM sqlite_schema WHERE name = 'Sorted'"),
+              testing::ElementsAre(testing::HasSubstr("Places")));
   const auto lands = openTable(workspace, u"Lands");
   ASSERT_EQ(lands->DeleteField(fieldOf(lands, u"Rank").get()), S_OK) << lastError();
   ASSERT_EQ(openTable(workspace, u"Wells")->AddField(newField(u"Gone", vornFieldTypeString).get()), S_OK);

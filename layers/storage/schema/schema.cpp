@@ -653,9 +653,10 @@ bool isBrokenView(Connection& connection, std::u16string_view name) {
     connection.prepare("SELECT * FROM " + quotedName(name));
     return false;
   } catch (const Failure& failure) {
-    // While it alters a table, SQLite accepts functions that it does not know.
+    const auto mentions = [&](std::u16string_view part) { return failure.message.find(part) != std::u16string::npos; };
+    // While it alters a table, SQLite accepts functions and collations that it does not know.
     return failure.result == error::TableNotFound || failure.result == error::ColumnNotFound ||
-           (failure.result == error::InvalidSql && failure.message.find(u"function") == std::u16string::npos);
+           (failure.result == error::InvalidSql && !mentions(u"function") && !mentions(u"collation sequence"));
   }
 }
 
