@@ -80,12 +80,15 @@ void deriveAccuracyFromQuality(Sentence& sentence) {
   if (isMeasured && fix.hdop) fix.horizontalAccuracy = *fix.hdop * kMetresPerDilution;
 }
 
+// Only GGA sentences report the number of satellites. Without them, this is also how a lost fix is noticed.
 void deriveAccuracyFromFixMode(Sentence& sentence) {
-  if (sentence.state.reportsErrors || (sentence.fixMode != 2 && sentence.fixMode != 3)) return;
   Fix& fix = sentence.fix;
-  fix.quality = 1;
+  const bool hasFix = sentence.fixMode == 2 || sentence.fixMode == 3;
+  const bool lostFix = sentence.fixMode == 1 && !fix.satellitesUsed;
+  if (sentence.state.reportsErrors || !(hasFix || lostFix)) return;
+  fix.quality = hasFix;
   fix.horizontalAccuracy = fix.verticalAccuracy = std::nullopt;
-  if (!fix.hdop || !fix.vdop) return;
+  if (!hasFix || !fix.hdop || !fix.vdop) return;
   fix.horizontalAccuracy = *fix.hdop * kMetresPerDilution;
   fix.verticalAccuracy = *fix.vdop * kMetresPerDilution;
 }

@@ -148,6 +148,18 @@ TEST_F(NMEAProcessorTest, AccuracyComesFromErrorsIfReportedAndOtherwiseFromDilut
   EXPECT_EQ(value(&INMEASnapshot::get_FixQuality), 1);
 }
 
+TEST_F(NMEAProcessorTest, NoticesALostFixWithoutGgaSentences) {
+  for (const bool hasFix : {false, true, false, true}) {
+    send(kRmc);
+    send(hasFix ? "GPGSA,A,3,01,02,03,,,,,,,,,,1.5,0.9,1.2" : "GPGSA,A,1,,,,,,,,,,,,,99.9,99.9,99.9");
+    EXPECT_EQ(value(&INMEASnapshot::get_FixQuality), hasFix);
+    EXPECT_EQ(accuracy(), hasFix ? std::pair(423L, 564L) : std::pair(-100L, -100L));
+  }
+  send(kGga);
+  send("GLGSA,A,1,,,,,,,,,,,,,,,");
+  EXPECT_EQ(value(&INMEASnapshot::get_FixQuality), 1) << "the fix uses the satellites of another system";
+}
+
 TEST_F(NMEAProcessorTest, AppliesTheThresholdAndTheAntennaHeight) {
   VARIANT_BOOL within = 1, has = 1;
   EXPECT_EQ(snapshot()->get_IsWithinAccuracyThreshold(&within, &has), S_OK);
