@@ -57,8 +57,12 @@ TEST_F(CatalogExtension, CreatesCatalogsThatAreFoundAgain) {
   workspace_ = nullptr;
   workspace_ = stored::openWorkspace(folder_.file());
   ASSERT_EQ(find(u"Parcels", found), S_OK) << stored::lastError();
-  Ref<ICatalogItemType> type;
-  EXPECT_EQ(query<ICatalogSearch>(found)->GetItemType(kFolderItemType, type.out()), S_OK);
+  const auto folder = create<ICatalogItem>(CLSID_CatalogItem);
+  check(folder->put_Type(kFolderItemType));
+  check(folder->put_Name(BString(u"Plans")));
+  Ref<ICatalogItem> added;
+  ASSERT_EQ(query<ICatalogEdit>(found)->AddItem(folder.get(), {}, added.out()), S_OK) << stored::lastError();
+  EXPECT_EQ(ask(*added, &ICatalogItem::get_Path).view(), u"\\Plans");
 }
 
 TEST_F(CatalogExtension, DoesNotFindACatalogWhoseCreationWasRolledBack) {

@@ -200,6 +200,7 @@ class CatalogDatasetWorkspaceExtension final
     AtomicChange change(opened.get());
     const auto catalog = createOrThrow<ICatalogDatasetImpl>(CLSID_CatalogDataset);
     check(catalog->Create(opened.get(), name, ask(*description, &ICatalogElement::get_HasAllTypes), reference.get()));
+    check(catalog->CreateRootFolder(0));
     check(element->put_Name(fullName));
     check(element->put_CatalogPath(BString(std::u16string(GdbCatalogUtil::GetRootFolderPath()) + name.str())));
     check(element->put_FullPropsRetrieved(VARIANT_TRUE));
