@@ -118,5 +118,31 @@ TEST_F(HostItemsTest, TheWorkspaceListsItsDatasets) {
   expectAll("deleting items");
 }
 
+TEST_F(HostItemsTest, ADatasetKeepsTheTypeThatAHostHasGivenIt) {
+  const Guid kMainRoads{"11111111-1111-1111-1111-111111111121"}, kMotorways{"11111111-1111-1111-1111-111111111122"};
+  const auto types = query<ICatalogItemTypesAdmin>(catalog_);
+  Ref<ICatalogItemType> type;
+  check(types->AddItemType(BString(u"Main roads"), kMainRoads, kFeatureClassItemType, type.out()));
+  check(types->AddItemType(BString(u"Motorways"), kMotorways, kMainRoads, type.out()));
+  const std::string listed = outline(datasetsOf(workspace_));
+  const auto retype = [&](const Guid& wanted) {
+    const auto streets = itemNamed(workspace_, kFeatureClassItemType, u"Streets");
+    check(streets->put_Type(wanted));
+    ASSERT_EQ(edit_->UpdateItem(streets.get()), S_OK) << lastError();
+  };
+  const auto expectType = [&](const Guid& wanted, const char16_t* field) {
+    check(roads_.streets->AddField(newField(field, vornFieldTypeInteger).get()));
+    EXPECT_EQ(ask(*itemNamed(workspace_, kFeatureClassItemType, u"Streets"), &ICatalogItem::get_Type), wanted);
+    EXPECT_EQ(outline(datasetsOf(workspace_)), listed);
+  };
+  retype(kMotorways);
+  expectType(kMotorways, u"Lanes");
+  check(types->DeleteItemType(kMotorways));
+  expectType(kMainRoads, u"Tolls");
+  retype(kFolderItemType);
+  check(roads_.streets->AddField(newField(u"Bridges", vornFieldTypeInteger).get()));
+  expectType(kFeatureClassItemType, u"Tunnels");
+}
+
 }  // namespace
 }  // namespace vorn::stored

@@ -4,6 +4,7 @@
 #include <vorn/class_ids.h>
 
 #include "catalog_files/files.h"
+#include "platform/values/guid_text.h"
 #include "topology/city.h"
 
 namespace vorn {
@@ -130,6 +131,26 @@ TEST_F(DatasetEnum, ListsWhatIsInFolders) {
   EXPECT_THAT(namesIn<IDatasetName>(names()), UnorderedElementsAreArray(kTopLevel));
   const auto water = query<IDatasetName>(ask(*featureDataset(u"Water"), &IDataset::get_FullName));
   EXPECT_THAT(namesIn<IDatasetName>(ask(*water, &IDatasetName::get_SubsetNames)), UnorderedElementsAreArray(kInWater));
+}
+
+TEST_F(DatasetEnum, ListsDatasetsWhoseTypeAHostHasRefined) {
+  using namespace stored;
+  const auto catalog = catalogOf(workspace_);
+  for (const auto& [type, name] : {std::pair{kTableItemType, u"Notes"},
+                                   {kFeatureClassItemType, u"Streets"},
+                                   {kRelationshipClassItemType, u"Bridges"},
+                                   {kFeatureDatasetItemType, u"Water"}}) {
+    Guid subtype;
+    check(CoCreateGuid(&subtype));
+    check(query<ICatalogItemTypesAdmin>(catalog)->AddItemType(BString(name), subtype, type,
+                                                              Ref<ICatalogItemType>().out()));
+    const auto item = itemNamed(workspace_, type, name);
+    check(item->put_Type(subtype));
+    ASSERT_EQ(query<ICatalogEdit>(catalog)->UpdateItem(item.get()), S_OK) << lastError();
+  }
+  EXPECT_THAT(namesIn<IDatasetName>(names()), UnorderedElementsAreArray(kTopLevel));
+  EXPECT_THAT(namesIn<IDatasetName>(names(featureDataset(u"Roads"))), UnorderedElementsAreArray(kInRoads));
+  EXPECT_THAT(namesIn<IItemInfo>(infos(u"water")), UnorderedElementsAreArray(kInWater));
 }
 
 TEST_F(DatasetEnum, OpensDatasetsAndLeavesOutThoseThatAreGone) {

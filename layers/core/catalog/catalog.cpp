@@ -4,6 +4,7 @@
 
 #include <vorn/back_end.h>
 #include <vorn/catalog_types.h>
+#include <vorn/errors.h>
 
 #include "core/elements/value_object.h"
 #include "core/errors.h"
@@ -92,6 +93,26 @@ std::optional<vornDatasetType> GdbCatalogUtil::DatasetTypeFromCatalogType(const 
   for (const auto& each : kItemTypesOfDatasets)
     if (each.item == itemType) return each.dataset;
   return std::nullopt;
+}
+
+std::vector<Guid> GdbCatalogUtil::TypeWithAncestors(ICatalogSearch& catalog, const Guid& itemType) {
+  std::vector<Guid> types;
+  // Damaged types may be above each other.
+  for (Guid type = itemType; type != Guid{} && !std::ranges::count(types, type);) {
+    types.push_back(type);
+    Ref<ICatalogItemType> found;
+    const HRESULT result = catalog.GetItemType(type, found.out());
+    check(result == error::ItemNotFound ? SetErrorInfo(0, nullptr) : result);
+    type = found ? ask(*found, &ICatalogItemType::get_ParentTypeID) : Guid{};
+  }
+  return types;
+}
+
+Guid GdbCatalogUtil::DatasetItemType(ICatalogSearch& catalog, const Guid& itemType) {
+  if (DatasetTypeFromCatalogType(itemType)) return itemType;
+  for (const Guid& type : TypeWithAncestors(catalog, itemType))
+    if (DatasetTypeFromCatalogType(type)) return type;
+  return itemType;
 }
 
 HRESULT GdbCatalogUtil::GetGPDomainFromDomain(IDomain* domain, IDataElement** element) noexcept {

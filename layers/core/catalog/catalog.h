@@ -5,6 +5,7 @@
 #include <string_view>
 #include <vector>
 
+#include <vorn/catalog.h>
 #include <vorn/data_elements.h>
 #include <vorn/ref.h>
 #include <vorn/workspace.h>
@@ -35,6 +36,10 @@ Guid CatalogTypeGUID(vornDatasetType type) noexcept;
 std::optional<vornDatasetType> DatasetTypeFromCatalogType(const Guid& itemType) noexcept;
 // The name of that item type, such as "Feature Class"; empty if there is none.
 std::u16string_view CatalogTypeName(vornDatasetType type) noexcept;
+// An item type and those above it, the nearest first. Hosts can add types below those of datasets.
+std::vector<Guid> TypeWithAncestors(ICatalogSearch& catalog, const Guid& itemType);
+// The nearest of them whose items are datasets, or `itemType` if there is none.
+Guid DatasetItemType(ICatalogSearch& catalog, const Guid& itemType);
 
 // Describes a domain as a CLSID_DomainDataElement, which holds a copy of it.
 HRESULT GetGPDomainFromDomain(IDomain* domain, IDataElement** element) noexcept;

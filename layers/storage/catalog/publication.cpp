@@ -286,8 +286,14 @@ void fill(ICatalogItem& item, const Guid& type, const std::u16string& name, IUnk
 
 }  // namespace
 
+// A host may have given the item a type of its own, below that of the dataset.
+Guid Publication::typeOfStored(const Subject& subject) {
+  const Guid stored = ask(*subject.stored, &ICatalogItem::get_Type);
+  return std::ranges::count(GdbCatalogUtil::TypeWithAncestors(*search_, stored), subject.type) ? stored : subject.type;
+}
+
 void Publication::update(const Subject& subject) {
-  fill(*subject.stored, subject.type, subject.name, subject.definition.get());
+  fill(*subject.stored, typeOfStored(subject), subject.name, subject.definition.get());
   check(subject.stored->put_Path(BString(subject.path)));
   check(edit_->UpdateItem(subject.stored.get()));
 }

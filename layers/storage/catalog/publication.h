@@ -47,6 +47,7 @@ class Publication {
   void describeDataset(Subject& subject, IDataset& dataset, int32_t container);
   void ensureUuid(Subject& subject);
 
+  Guid typeOfStored(const Subject& subject);
   void update(const Subject& subject);
   void add(Subject& subject);
   void relate(const Subject& subject);

@@ -185,7 +185,9 @@ HRESULT WorkspaceDescribedDatasets::CreateDescribedRelationshipClass(IDataElemen
 HRESULT WorkspaceDescribedDatasets::CreateDatasetName(ICatalogItem* item, IDatasetName** name) noexcept {
   return produce<IWorkspaceDescribedDatasets>(name, [&] {
     if (!item) throw Failure(E_POINTER);
-    const auto type = GdbCatalogUtil::DatasetTypeFromCatalogType(ask(*item, &ICatalogItem::get_Type));
+    const auto catalog = queryOrThrow<ICatalogSearch>(workspace().openCatalog());
+    const auto type = GdbCatalogUtil::DatasetTypeFromCatalogType(
+        GdbCatalogUtil::DatasetItemType(*catalog, ask(*item, &ICatalogItem::get_Type)));
     const BString dataset = ask(*item, &ICatalogItem::get_PhysicalName);
     const Statement snapshot = connection().readSnapshot();
     NameMaker maker(workspace());

@@ -59,6 +59,8 @@ class ListBuilder {
 
   std::vector<ListedDataset> build() {
     Items items = isTopLevel() ? readTopLevel() : readContainer();
+    for (const auto& item : items)
+      check(item->put_Type(GdbCatalogUtil::DatasetItemType(*catalog_, ask(*item, &ICatalogItem::get_Type))));
     removeNamesakes(items);
     readTables();
     if (isTopLevel()) {
