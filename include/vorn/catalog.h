@@ -83,7 +83,8 @@ struct ICatalogItem : IUnknown {
   virtual HRESULT get_CasedPhysicalName(BSTR* name) noexcept = 0;
   // Read from the catalog on first use, with the item's present name and path. S_FALSE and null if there is none.
   virtual HRESULT get_ItemInfo(IItemInfo** info) noexcept = 0;
-  // The bytes of a thumbnail are not stored, only its URL. Whenever the metadata of a dataset is set or synchronized
+  // The bytes of a thumbnail are not stored, only its URL. Fails if a property of the information holds an object that
+  // has no XML form. Whenever the metadata of a dataset is set or synchronized
   // (IMetadata), the information in that document replaces this one.
   virtual HRESULT putref_ItemInfo(IItemInfo* info) noexcept = 0;
 };

@@ -127,7 +127,7 @@ struct IItemInfoImpl : IUnknown {
   // passed to LoadThumbnail, so the text must be trusted.
   virtual HRESULT LoadItemInformationXml(BSTR text, VARIANT_BOOL keepReference) noexcept = 0;
   // A path that is not empty is written in place of the thumbnail's URL. `saveThumbnail` calls SaveThumbnail with it,
-  // and ignores the result. Returns S_FALSE if a property is left out, as GetRecord does.
+  // and ignores the result. Fails if a property holds an object that has no XML form.
   virtual HRESULT GetItemInformationXml(BSTR thumbnailPath, VARIANT_BOOL saveThumbnail, BSTR* text) noexcept = 0;
   virtual HRESULT ReadFromJSON(IJSONObject* json) noexcept = 0;  // values of the wrong type count as missing
   virtual HRESULT WriteToJSON(IJSONObject** json) noexcept = 0;

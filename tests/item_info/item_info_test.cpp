@@ -1,4 +1,6 @@
 // The members of an item, and what each of its forms keeps of them.
+#include <vorn/streams.h>
+
 #include "item_info/items.h"
 #include "platform/system/locale.h"
 
@@ -145,7 +147,7 @@ TEST(ItemInfoTest, EachOtherFormKeepsItsMembers) {
   EXPECT_EQ(differences(item, throughXml(item.info.get())), "WorkspaceID IsContainer BrowseDialogOnly Culture");
   EXPECT_EQ(differences(item, throughXml(item.info.get(), 4)),
             "Credits MinScale MaxScale WorkspaceID IsContainer BrowseDialogOnly Culture Size");
-  EXPECT_EQ(differences(item, fromText(item.text())), "GUID TypeInfo DocumentationInfo Picture");
+  EXPECT_EQ(differences(item, fromText(item.text())), "GUID Picture");
 
   const Item fromRecord;
   const Record record(item);
@@ -176,14 +178,12 @@ TEST(ItemInfoTest, WritesItsKeysInOrder) {
             R"("minScale":5000,"maxScale":0.5,"spatialReference":"WGS 84","accessInformation":"thanks",)"
             R"("licenseInfo":"terms"})");
   EXPECT_THAT(item.text(), HasSubstr("<spatialReference>WGS 84; 4326; GEOG"));
-  EXPECT_THAT(item.text(),
-              testing::EndsWith("<accessInformation>thanks</accessInformation>\n"
-                                "<licenseInfo>terms</licenseInfo>\n<typeID>kind</typeID>\n"
-                                "<isContainer>true</isContainer>\n<workspaceID>ws</workspaceID>\n"
-                                "<physicalPath>/data</physicalPath>\n"
-                                "<browseDialogOnly>true</browseDialogOnly>\n<propNames>rows,open</propNames>\n"
-                                "<propValues>7,true</propValues>\n<size>5000000000</size>\n"
-                                "</VORN_ItemInformation>\n"));
+  EXPECT_THAT(item.text(), HasSubstr("<accessInformation>thanks</accessInformation>\n"
+                                     "<licenseInfo>terms</licenseInfo>\n<typeID>kind</typeID>\n"
+                                     "<isContainer>true</isContainer>\n<workspaceID>ws</workspaceID>\n"
+                                     "<physicalPath>/data</physicalPath>\n"
+                                     "<browseDialogOnly>true</browseDialogOnly>\n<propNames>rows,open</propNames>\n"
+                                     "<propValues>7,true</propValues>\n<size>5000000000</size>\n<objects>"));
   for (const auto& [typeId, hasGuid] : {std::pair{u"portal_", false}, {u"PORTAL_map", true}}) {
     check(item.impl->put_TypeID(BString(typeId)));
     EXPECT_EQ(item.text().find("<guid>") != std::string::npos, hasGuid);
@@ -234,11 +234,42 @@ TEST(ItemInfoTest, APropertyWithACommaIsReportedAndTheOthersSurvive) {
     const Item item = fullItem();
     const Variant value{std::u16string_view(text)};
     check(ask(*item.info, &IItemInfo::get_ItemProperties)->SetProperty(BString(name), &value));
-    BString xml;
-    EXPECT_EQ(item.impl->GetItemInformationXml(nullptr, VARIANT_FALSE, xml.out()), S_FALSE);
-    EXPECT_EQ(view(Record(fromText(shown(xml))).propValues), u"7,true");
+    EXPECT_EQ(view(Record(item, S_FALSE).propValues), u"7,true");
     EXPECT_EQ(view(Record(item, S_FALSE).propNames), u"rows,open");
   }
+}
+
+TEST(ItemInfoTest, TheTextKeepsWhatItsListsCannotHold) {
+  const Item item;
+  const auto properties = made<IPropertySet>(CLSID_PropertySet);
+  const std::pair<const char16_t*, Variant> values[] = {{u"Owner, since 2020", Variant(u" Meier, Anna")},
+                                                        {u"Empty", Variant(u"")},
+                                                        {u"Sheets", Variant(7)},
+                                                        {u"Factor", Variant(0.1 + 0.2)},
+                                                        {u"Drawn", Variant::ofDate(45000.5)}};
+  for (const auto& [name, value] : values) check(properties->SetProperty(BString(name), &value));
+  check(item.info->putref_ItemProperties(properties.get()));
+  const BString local(
+      u"GEOGCS[\"Town\",DATUM[\"Town\",SPHEROID[\"Town\",6378100,298]],PRIMEM[\"Greenwich\",0],"
+      u"UNIT[\"Degree\",0.0174532925199433]]");
+  Ref<ISpatialReference> reference;
+  check(made<ISpatialReferenceMaker>(CLSID_SpatialReferenceFactory)->CreateFromText(local, reference.out()));
+  check(item.info->putref_SpatialReference(reference.get()));
+  for (const std::vector<BString>& tags : {std::vector<BString>{u"oaks, old", u" ash", u""}, {u""}, {u"elm"}, {}}) {
+    check(item.info->putref_Tags(stringArrayOf(tags).get()));
+    const Item read = fromText(item.text());
+    EXPECT_EQ(stringsOf(ask(*read.info, &IItemInfo::get_Tags).get()),
+              stringsOf(ask(*item.info, &IItemInfo::get_Tags).get()));
+    VARIANT_BOOL equal = VARIANT_FALSE;
+    check(properties->IsEqual(ask(*read.info, &IItemInfo::get_ItemProperties).get(), &equal));
+    EXPECT_TRUE(equal) << item.text();
+    ASSERT_TRUE(ask(*read.info, &IItemInfo::get_SpatialReference));
+    EXPECT_EQ(ask(*ask(*read.info, &IItemInfo::get_SpatialReference), &ISpatialReference::get_Name).view(), u"Town");
+  }
+  const Variant object(made<IUnknown>(CLSID_MemoryStream));
+  check(properties->SetProperty(u"Stream"_bstr, &object));
+  BString text;
+  EXPECT_LT(item.impl->GetItemInformationXml(nullptr, VARIANT_FALSE, text.out()), 0) << "a stream has no XML form";
 }
 
 TEST(ItemInfoTest, ATimeThatIsNotSetStaysSoInTheText) {

@@ -185,6 +185,7 @@ Ref<IXMLStream> fileDocumentOf(const Members& item, std::u16string_view thumbnai
 Ref<IXMLStream> textDocumentOf(const Members& item, std::u16string_view thumbnailReference) {
   Exchange content = documentContent(item, thumbnailReference);
   describeObjects(content);
+  describeWholeObjects(content);
   return ItemWriter().write(content, Text);
 }
 
@@ -192,6 +193,7 @@ std::u16string readDocument(Members& item, IXMLStream& document) {
   Exchange content{item};
   ItemReader(document).read(content);
   restoreObjects(content);
+  restoreWholeObjects(content);
   takeMembers(item, content);
   return content.thumbnailReference;
 }

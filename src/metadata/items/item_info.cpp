@@ -104,7 +104,7 @@ class ItemInfo final
     *record = {};
     return attempt<IItemInfoImpl>([&] {
       items::completeCulture(*this);
-      const HRESULT result = propertyListResult();
+      const HRESULT result = items::canListAllProperties(*this) ? S_OK : S_FALSE;
       *record = items::recordOf(*this);
       return result;
     });
@@ -140,9 +140,7 @@ class ItemInfo final
     RETURN_IF_FAILED(clearOut(text));
     return attempt<IItemInfoImpl>([&] {
       if (saveThumbnail) static_cast<void>(SaveThumbnail(thumbnailPath));
-      const HRESULT result = propertyListResult();
       check(items::textDocumentOf(*this, view(thumbnailPath))->get_Text(text));
-      return result;
     });
   }
 
@@ -195,8 +193,6 @@ class ItemInfo final
   static HRESULT keepNonEmpty(std::u16string& member, BSTR value) noexcept {
     return view(value).empty() ? E_FAIL : keep(member, value);
   }
-
-  HRESULT propertyListResult() const { return items::canListAllProperties(*this) ? S_OK : S_FALSE; }
 
   // Returns the document's thumbnail reference.
   std::u16string readDocument(HRESULT (IXMLStream::*load)(BSTR) noexcept, BSTR source) {

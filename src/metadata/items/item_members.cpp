@@ -2,11 +2,15 @@
 
 #include <unicode/locid.h>
 
+#include <vorn/persistence.h>
+
+#include "core/text/string_arrays.h"
 #include "framework/text/delimited_list.h"
 #include "framework/text/prefix.h"
 #include "framework/text/text.h"
 #include "framework/text/value_text.h"
 #include "platform/answer.h"
+#include "platform/or_throw.h"
 #include "platform/system/locale.h"
 #include "platform/values/date.h"
 #include "platform/values/variant.h"
@@ -90,6 +94,11 @@ void restoreProperties(Exchange& item) {
   }
 }
 
+bool isHeldByStrings(const Ref<IStringArray>& tags) {
+  const auto restored = FdaCoreUtil::StringToStringArray(FdaCoreUtil::StringArrayToString(tags.get()));
+  return stringsOf(restored.get()) == stringsOf(tags.get());
+}
+
 }  // namespace
 
 std::vector<Row> rowsWithKey(Row::Option forms) {
@@ -157,6 +166,42 @@ void describeObjects(Exchange& item) {
 void restoreObjects(Exchange& item) {
   restoreSpatialReference(item);
   restoreProperties(item);
+}
+
+void describeWholeObjects(Exchange& item) {
+  Ref<IPropertySet> objects;
+  check(create(CLSID_PropertySet, objects));
+  const auto add = [&](const char16_t* name, const auto& member) {
+    const Variant value(member);
+    if (member) check(objects->SetProperty(BString(name), &value));
+  };
+  if (!isHeldByStrings(item.tags)) add(u"Tags", item.tags);
+  uint32_t code = 0;
+  if (item.spatialReference) static_cast<void>(item.spatialReference->get_FactoryCode(&code));
+  if (code == 0) add(u"SpatialReference", item.spatialReference);
+  add(u"TypeInfo", item.typeInfo);
+  add(u"DocumentationInfo", item.documentation);
+  add(u"ItemProperties", item.properties);
+  std::string xml;
+  if (ask(*objects, &IPropertySet::get_Count) > 0) check(saveXml(objects.get(), u"Objects", nullptr, xml));
+  item.objects = toUtf16(xml);
+}
+
+void restoreWholeObjects(Exchange& item) {
+  if (item.objects.empty()) return;
+  Ref<IUnknown> loaded;
+  check(loadXml(toUtf8(item.objects), nullptr, loaded));
+  const auto objects = queryOrThrow<IPropertySet>(loaded);
+  const auto restore = [&]<class I>(const char16_t* name, Ref<I>& member) {
+    Variant value;
+    static_cast<void>(objects->GetProperty(BString(name), value.out()));
+    if (const auto object = objectIn<I>(value)) member = object;
+  };
+  restore(u"Tags", item.tags);
+  restore(u"SpatialReference", item.spatialReference);
+  restore(u"TypeInfo", item.typeInfo);
+  restore(u"DocumentationInfo", item.documentation);
+  restore(u"ItemProperties", item.properties);
 }
 
 }  // namespace vorn::items

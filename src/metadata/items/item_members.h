@@ -37,7 +37,8 @@ struct Members {
 // A copy of an item, with the strings that stand for its objects in the two documents, JSON and the record. Those forms
 // are written from an Exchange and read into one, so that a failed read leaves the item unchanged.
 struct Exchange : Members {
-  std::u16string summary, thumbnailReference, documentationText, referenceDescription, propertyNames, propertyValues;
+  std::u16string summary, thumbnailReference, documentationText, referenceDescription, propertyNames, propertyValues,
+      objects;
 };
 
 struct Row {
@@ -112,6 +113,7 @@ inline constexpr Row kRows[] = {
   {&Exchange::referenceDescription,  nullptr,                 0,                    0,  21, u"spatialReference",     Documents,              &Flat::spatialReference},
   {&Exchange::propertyNames,         nullptr,                 0,                    0,  29, u"propNames",            Text,                   &Flat::propNames},
   {&Exchange::propertyValues,        nullptr,                 0,                    0,  30, u"propValues",           Text,                   &Flat::propValues},
+  {&Exchange::objects,               nullptr,                 0,                    0,  32, u"objects",              Text | IfSet,           {}},
 };
 // clang-format on
 
@@ -162,6 +164,9 @@ void takeMembers(Members& item, const Exchange& content);
 // Convert the spatial reference and the properties to and from their strings. Empty or invalid strings are ignored.
 void describeObjects(Exchange& item);
 void restoreObjects(Exchange& item);
+// Convert what these strings cannot hold to and from XML, for the text document. An object without an XML form throws.
+void describeWholeObjects(Exchange& item);
+void restoreWholeObjects(Exchange& item);
 // False if `describeObjects` leaves out a property because its name or value contains a comma.
 bool canListAllProperties(const Members& item);
 
