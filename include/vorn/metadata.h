@@ -41,7 +41,8 @@ struct IXmlPropertySet : IUnknown {
   // two arrays of VARIANT. With `pathOnly`, embedded files get their temporary paths but are not written.
   virtual HRESULT GetXAttr(BSTR attribute, BSTR value, VARIANT_BOOL pathOnly, VARIANT* names,
                            VARIANT* values) noexcept = 0;
-  // Writes a value; `type` is a vornXmlPropertyType and `mode` a vornXmlWriteMode. Synchronizers pass `markSync`: the
+  // Writes a value; `type` is a vornXmlPropertyType and `mode` a vornXmlWriteMode. Numbers and dates get the same form
+  // in every language: see IRowBuffer::put_Value. Synchronizers pass `markSync`: the
   // elements that they create get the attribute Sync="TRUE", and they overwrite only elements that still have it.
   // Any other write removes the attribute, so what a person wrote is kept. Predicates are dropped from the steps that
   // are created. If the path then still has no match, the result is E_FAIL. A failure leaves no new elements. A prefix

@@ -4,6 +4,7 @@
 
 #include "core/metadata/sync_writer.h"
 #include "metadata_documents/documents.h"
+#include "platform/system/locale.h"
 #include "support/failing_memory.h"
 
 namespace vorn::documents {
@@ -278,6 +279,17 @@ TEST(MetadataPathsTest, FindsAndDeletesByAttribute) {
               result);
     EXPECT_EQ(strings(document, "*"), left);
   }
+}
+
+TEST(MetadataPathsTest, WritesValuesIndependentlyOfTheUsersLanguage) {
+  setUserLocale("de_DE");
+  const Document document = documentOf("<m/>");
+  const Variant north(52.524), drawn = Variant::ofDate(45443.75);
+  EXPECT_EQ(set(document, "north", north), S_OK);
+  EXPECT_EQ(set(document, "drawn", drawn), S_OK);
+  EXPECT_EQ(document->SetAttribute(bstr("north"), bstr("limit"), &north, vornXmlAddOrReplace), S_OK);
+  setUserLocale("");
+  EXPECT_EQ(rootXml(document), "<m><north limit='52.524'>52.524</north><drawn>2024-05-31 18:00:00</drawn></m>");
 }
 
 TEST(MetadataPathsTest, ActsAsAPropertySet) {

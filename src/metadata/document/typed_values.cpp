@@ -7,7 +7,6 @@
 #include "framework/files/files.h"
 #include "framework/files/private_files.h"
 #include "framework/streams/stream_bytes.h"
-#include "framework/text/display_text.h"
 #include "framework/text/utf8.h"
 #include "framework/text/value_text.h"
 #include "platform/failure.h"
@@ -91,7 +90,7 @@ Variant attributeValue(XmlNode element, std::u16string_view name) {
 std::string storedTextOf(const VARIANT* value) {
   if (!value) throw Failure(E_INVALIDARG);
   Variant converted;
-  if (value->vt != VT_BSTR) check(VariantToDisplayText(&converted, value));
+  if (value->vt != VT_BSTR) check(convertValue(&converted, value, VT_BSTR));
   std::string text = toUtf8(view(value->vt == VT_BSTR ? value->bstrVal : converted.bstrVal));
   requireXmlText(text);
   return text;

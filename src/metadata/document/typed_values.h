@@ -20,7 +20,7 @@ void setPropertyType(XmlNode element, int32_t type);
 
 // Returns the attribute as VT_BSTR, or VT_NULL if it is absent. Throws E_FAIL unless the node is an element.
 Variant attributeValue(XmlNode element, std::u16string_view name);
-// Returns the display text of a value that is to be stored as a string.
+// Returns the text of a value that is to be stored as a string, in the form for programs.
 std::string storedTextOf(const VARIANT* value);
 // Returns a value that was read as a string: empty for VT_EMPTY and VT_NULL. Throws E_FAIL for an object.
 BString readTextOf(const VARIANT& value);

@@ -74,7 +74,7 @@ std::u16string encodingOf(const XmlTree& tree) {
 }  // namespace
 
 void writeLanguage(const Fact& fact) {
-  const std::u16string language = displayTextOf(fact.value);
+  const std::u16string language = textOf(fact.value);
   fact.root().writeCode("dataIdInfo/dataLang/languageCode", language);
   fact.root().writeCode("mdLang/languageCode", language);
   const std::u16string encoding = encodingOf(fact.document.root().tree());
@@ -83,7 +83,7 @@ void writeLanguage(const Fact& fact) {
 }
 
 void writeCountry(const Fact& fact) {
-  const std::u16string country = displayTextOf(fact.value);
+  const std::u16string country = textOf(fact.value);
   fact.root().writeCode("dataIdInfo/dataLang/countryCode", country);
   fact.root().writeCode("mdLang/countryCode", country);
 }
@@ -121,7 +121,7 @@ void writeDatasetKind(const Fact& fact) {
 }
 
 void writeName(const Fact& fact) {
-  const std::u16string name = displayTextOf(fact.value);
+  const std::u16string name = textOf(fact.value);
   if (fact.mode != vornSyncOverwriteKeepTitle) fact.root().write("dataIdInfo/idCitation/resTitle", name);
   fact.root().write("Vorn/DataProperties/itemProps/itemName", name);
 }

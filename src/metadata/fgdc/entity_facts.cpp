@@ -147,7 +147,7 @@ void writeSubtypeFields(const Section& subtype, IClassSubtypes& subtypes, int32_
     const Section entry = entries.next(name.view());
     entry.write(kSubtypeFieldKey, name.view());
     if (hasDefault)
-      entry.write("stflddv", displayTextOf(value));
+      entry.write("stflddv", textOf(value));
     else
       entry.withdraw("stflddv");
     if (domain)

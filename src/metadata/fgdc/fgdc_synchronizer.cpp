@@ -19,7 +19,7 @@ struct KnownFact {
   constexpr KnownFact(std::u16string_view name, void (*writer)(const Fact&)) : name(name), writer(writer) {}
   constexpr KnownFact(std::u16string_view name, std::string_view path) : name(name), path(path) {}
 
-  void write(const Fact& fact) const { writer ? writer(fact) : fact.root().write(path, displayTextOf(fact.value)); }
+  void write(const Fact& fact) const { writer ? writer(fact) : fact.root().write(path, textOf(fact.value)); }
 
   std::u16string_view name;
   void (*writer)(const Fact&) = nullptr;

@@ -2,10 +2,10 @@
 
 #include <fmt/format.h>
 
-#include "framework/text/display_text.h"
 #include "framework/text/upper_case.h"
 #include "framework/text/utf8.h"
 #include "framework/text/value_text.h"
+#include "platform/values/variant.h"
 
 namespace vorn::fgdc {
 namespace {
@@ -52,9 +52,9 @@ std::u16string keyTextOf(XmlNode key) { return MakeUpper(toUtf16(trimmed(key.tex
 std::u16string textOf(int64_t number) { return toUtf16(fmt::format_int(number).c_str()); }
 std::u16string textOf(double number, int decimals) { return toUtf16(fmt::format("{:.{}f}", number, decimals)); }
 
-std::u16string displayTextOf(const VARIANT& value) {
+std::u16string textOf(const VARIANT& value) {
   Variant text;
-  check(VariantToDisplayText(&text, &value));
+  check(convertValue(&text, &value, VT_BSTR));
   return std::u16string(view(text.bstrVal));
 }
 

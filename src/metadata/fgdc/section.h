@@ -23,7 +23,7 @@ std::u16string textOf(int64_t number);
 inline std::u16string textOf(int32_t number) { return textOf(int64_t{number}); }
 std::u16string textOf(double number, int decimals = 6);
 // Converts any value as SetPropertyX does.
-std::u16string displayTextOf(const VARIANT& value);
+std::u16string textOf(const VARIANT& value);
 
 // Returns an empty string for a code that is not listed.
 std::u16string_view nameOrEmpty(NamedValues names, int32_t code);
