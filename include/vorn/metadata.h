@@ -42,12 +42,11 @@ struct IXmlPropertySet : IUnknown {
   virtual HRESULT GetXAttr(BSTR attribute, BSTR value, VARIANT_BOOL pathOnly, VARIANT* names,
                            VARIANT* values) noexcept = 0;
   // Writes a value; `type` is a vornXmlPropertyType and `mode` a vornXmlWriteMode. Numbers and dates get the same form
-  // in every language: see IRowBuffer::put_Value. Synchronizers pass `markSync`: the
-  // elements that they create get the attribute Sync="TRUE", and they overwrite only elements that still have it.
-  // Any other write removes the attribute, so what a person wrote is kept. Predicates are dropped from the steps that
-  // are created. If the path then still has no match, the result is E_FAIL. A failure leaves no new elements. A prefix
-  // is part of the name and not checked: if it is new, declare it as well, for example with SetAttribute(".",
-  // "xmlns:gmd").
+  // in every language: see IRowBuffer::put_Value. Synchronizers pass `markSync`: the elements that they create get the
+  // attribute Sync="TRUE", and they overwrite only elements that still have it. Any other write removes the attribute,
+  // so what a person wrote is kept. Predicates are dropped from the steps that are created. If the path then still has
+  // no match, the result is E_FAIL. A failure leaves no new elements. A prefix is part of the name and not checked: if
+  // it is new, declare it as well, for example with SetAttribute(".", "xmlns:gmd").
   virtual HRESULT SetPropertyX(BSTR path, const VARIANT* value, int32_t type, int32_t mode,
                                VARIANT_BOOL markSync) noexcept = 0;
   // Deletes every match; S_FALSE if there is none.
@@ -56,11 +55,12 @@ struct IXmlPropertySet : IUnknown {
   virtual HRESULT DeletePropertyXAttr(BSTR attribute, BSTR value, VARIANT_BOOL removeParent) noexcept = 0;
   // Returns the first value as a string, or S_FALSE and null if there is no match.
   virtual HRESULT SimpleGetProperty(BSTR path, BSTR* text) noexcept = 0;
-  // Writes `prefix`, which may be null, and the output of an XSLT style sheet to a file. The style sheet is a path or
-  // a file URL. It can read the files in and below its own folder; it cannot write files or use the network. With a
-  // null style sheet, or a root named "html", the document itself is written; in the second case `fileName` gets the
-  // extension ".htm". With `narrow`, the file is ASCII, with character references for the other characters. Otherwise
-  // a prefix makes the whole file UTF-16LE; start it with U+FEFF to get a byte order mark.
+  // Writes `prefix`, which may be null, and the output of an XSLT style sheet to the file that `fileName` holds on
+  // entry. The style sheet is a path or a file URL. It can read the files in and below its own folder; it cannot write
+  // files or use the network. With a null style sheet, or a root named "html", the document itself is written; in the
+  // second case `fileName` gets the extension ".htm". With `narrow`, the file is ASCII, with character references for
+  // the other characters. Otherwise a prefix makes the whole file UTF-16LE; start it with U+FEFF to get a byte order
+  // mark.
   virtual HRESULT TransformToHtml(BSTR styleSheet, BSTR prefix, VARIANT_BOOL narrow, BSTR* fileName) noexcept = 0;
   // Creating a document sets this flag, and editing does not. IPersistStream::IsDirty reports edits.
   virtual HRESULT get_IsDirty(VARIANT_BOOL* isDirty) noexcept = 0;

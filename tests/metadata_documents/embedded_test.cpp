@@ -135,6 +135,14 @@ TEST(MetadataEmbeddedTest, SaveAttachmentsMovesThePicturesToNewFiles) {
                                 "'/></m>"));
   EXPECT_EQ(document->SaveAttachments(nullptr, paths.out()), S_FALSE);
 
+  // A link leads to its file, whatever the name of its folder is and even if the path was relative.
+  const std::string odd = folder.file("50% of #1?");
+  fs::create_directory(odd);
+  const Document oddlyPlaced = documentOf("<m><a VornPropertyType='Picture'>MQ==</a></m>");
+  ASSERT_EQ(oddlyPlaced->SaveAttachments(bstr(fs::relative(odd).string() + "/a"), paths.out()), S_OK);
+  EXPECT_THAT(rootXml(oddlyPlaced), testing::HasSubstr("src='file:///" + fs::current_path().string()));
+  EXPECT_THAT(rootXml(oddlyPlaced), testing::HasSubstr("/50%25 of %231%3F/a0.bmp'"));
+
   const Document hostile = documentOf("<m><a VornPropertyType='Image' OriginalFileName='a.png.php'>MQ==</a></m>");
   ASSERT_EQ(hostile->SaveAttachments(bstr(folder.file("page.htm")), paths.out()), S_OK);
   EXPECT_EQ(stringsOf(paths), Strings{folder.file("page0.bmp")});

@@ -292,6 +292,13 @@ TEST(MetadataPathsTest, WritesValuesIndependentlyOfTheUsersLanguage) {
   EXPECT_EQ(rootXml(document), "<m><north limit='52.524'>52.524</north><drawn>2024-05-31 18:00:00</drawn></m>");
 }
 
+TEST(MetadataPathsTest, DeletesAttributes) {
+  const Document document = documentOf("<m><a n='1' k='2'/><a n='3'/></m>");
+  EXPECT_EQ(document->DeletePropertyX(bstr("a/@n")), S_OK);
+  EXPECT_EQ(document->DeletePropertyX(bstr("a/@n")), S_FALSE);
+  EXPECT_EQ(rootXml(document), "<m><a k='2'/><a/></m>");
+}
+
 TEST(MetadataPathsTest, ActsAsAPropertySet) {
   const Document document = documentOf("<m><a><m><b>1</b></m></a><gone/></m>");
   const auto properties = query<IPropertySet>(document);

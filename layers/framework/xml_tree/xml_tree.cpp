@@ -330,7 +330,7 @@ XmlNode XmlNode::insert(XmlNode child, XmlNode before) const {
 }
 
 void XmlNode::remove() const {
-  if (parent()) tree().detach(node_);
+  if (node_->parent) tree().detach(node_);
 }
 
 void XmlNode::prepareRemoval() const { tree().detached_.insert(node_); }

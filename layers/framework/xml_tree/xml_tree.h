@@ -73,7 +73,7 @@ class XmlNode {
   XmlNode addInstruction(std::string_view target, std::string_view data, XmlNode before = {}) const;
   // Moves a node here, and returns it. A node of another tree is replaced by a copy, and its handles follow.
   XmlNode insert(XmlNode child, XmlNode before = {}) const;
-  // Takes the node out of its parent, if it has one.
+  // Takes the node out of its parent, and an attribute out of its element.
   void remove() const;
   // Until the next `select` on the tree, `remove` and `insert` of this node then cannot run out of memory.
   void prepareRemoval() const;

@@ -111,7 +111,7 @@ std::string MetadataDocument::GetRelativePath(XmlNode node) const {
 
 HRESULT DeleteNodes(const std::vector<XmlNode>& nodes, bool removeParent) {
   for (const XmlNode node : nodes)
-    if (const XmlNode parent = node.parent()) (removeParent ? parent : node).remove();
+    if (const XmlNode removed = removeParent ? node.parent() : node) removed.remove();
   return nodes.empty() ? S_FALSE : S_OK;
 }
 

@@ -60,8 +60,11 @@ class NewFiles {
 };
 
 // Returns an element without a parent.
-XmlNode newLink(XmlNode picture, std::u16string_view path) {
-  const std::string source = "file:///" + toUtf8(path);
+XmlNode newLink(XmlNode picture, const std::filesystem::path& file) {
+  const std::string path = absolute(file);
+  std::string source = "file:///";
+  for (const char each : path)  // these three characters would end the path or begin an escape
+    source += each == '%' ? "%25" : each == '#' ? "%23" : each == '?' ? "%3F" : std::string(1, each);
   const XmlNode link = picture.tree().newElement("img");
   if (const auto name = picture.attribute(kOriginalFileName)) link.setAttribute(kOriginalFileName, *name);
   link.setAttribute("OriginalName", picture.name());
@@ -111,9 +114,8 @@ HRESULT DocumentPaths::SaveAttachments(BSTR basePath, VARIANT* paths) noexcept {
       const auto& file =
           files.add(view(basePath).empty() ? temporaryFile("", &bytes)
                                            : writeNumberedFile(view(basePath), extensionOfPicture(picture), bytes));
-      const std::u16string path = toUtf16(file.native());
-      written.emplace_back(path);
-      links.push_back(newLink(picture, path));
+      written.emplace_back(toUtf16(file.native()));
+      links.push_back(newLink(picture, file));
       picture.prepareRemoval();
     }
     Variant list = arrayOfValues(std::move(written));
