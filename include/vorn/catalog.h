@@ -5,15 +5,17 @@
 // Get the catalog from the workspace (IWorkspaceCatalog), and query it for the interfaces below. It does not keep the
 // workspace open: once that has closed, every method fails.
 //
-// The workspace updates its items with every change of its schema, in the same transaction. It never reads them: a
-// host that changes the definition of a dataset's item changes neither the dataset nor its rows, and the next schema
-// change replaces the definition. It also restores deleted items of datasets and domains, but not their metadata.
+// The workspace updates its items with every change of its schema, in the same transaction. It never reads them: a host
+// that changes the definition of a dataset's item changes neither the dataset nor its rows, and the next schema change
+// replaces the definition. An item may have a type of the host's own, below that of the dataset. The workspace also
+// restores deleted items of datasets and domains, but not their metadata. Edit sessions of folder workspaces neither
+// undo nor discard changes of the catalog and of metadata.
 //
 // Writing rows does not update the items, so the extent in a definition may be outdated. The end of load mode updates
 // the extents (ITableLoadMode), and so does a search by location (ICatalogSearch::SearchItems). If the search cannot,
 // because it runs in a transaction, the workspace is read-only or another process is writing, it finds a dataset where
-// it was at its last update, or everywhere if it was empty then. To update an item yourself, pass it a new data element
-// (IDataElementMaker), and the item to ICatalogEdit::UpdateItem.
+// it was at its last update. A feature class that had no rows then is found everywhere. To update an item yourself,
+// pass it a new data element (IDataElementMaker), and the item to ICatalogEdit::UpdateItem.
 //
 // Unless noted, getters of objects return S_OK and null if there is none, and ids are those of catalog_types.h.
 #pragma once
@@ -84,8 +86,8 @@ struct ICatalogItem : IUnknown {
   // Read from the catalog on first use, with the item's present name and path. S_FALSE and null if there is none.
   virtual HRESULT get_ItemInfo(IItemInfo** info) noexcept = 0;
   // The bytes of a thumbnail are not stored, only its URL. Fails if a property of the information holds an object that
-  // has no XML form. Whenever the metadata of a dataset is set or synchronized
-  // (IMetadata), the information in that document replaces this one.
+  // has no XML form. Whenever the metadata of a dataset is set or synchronized (IMetadata), the information in that
+  // document replaces this one.
   virtual HRESULT putref_ItemInfo(IItemInfo* info) noexcept = 0;
 };
 
@@ -248,11 +250,11 @@ inline constexpr Guid kNoContainer{"FB457B95-ECDD-42C4-8553-92DE2A5253DB"};
 // Changes the catalog. Every method is atomic.
 struct ICatalogEdit : IUnknown {
   static constexpr Guid iid{"08638295-2605-4CD4-8DC7-FF95ABEAD6FA"};
-  // Adds a copy of the item to a container, with a new UUID. A zero container means the root folder. The given item
-  // gets the UUID, the ObjectID, the path and the physical name of the copy. Fails with error::ItemPathExists if the
-  // container has an item of that type whose physical name is this name, with error::ItemNotFound if it cannot hold
-  // items of the type, and with error::InvalidName if the name is empty or contains a slash or a backslash, which
-  // separate the names in a path.
+  // Adds a copy of the item to a container, with a new UUID. If a search has read only some fields of the item, the
+  // copy lacks the others. A zero container means the root folder. The given item gets the UUID, the ObjectID, the path
+  // and the physical name of the copy. Fails with error::ItemPathExists if the container has an item of that type whose
+  // physical name is this name, with error::ItemNotFound if it cannot hold items of the type, and with
+  // error::InvalidName if the name is empty or contains a slash or a backslash, which separate the names in a path.
   virtual HRESULT AddItem(ICatalogItem* item, const Guid& container, ICatalogItem** added) noexcept = 0;
   // Also deletes everything that the item contains, and all relationships of the deleted items. S_OK if there is no
   // such item.
