@@ -195,6 +195,7 @@ class CatalogDatasetWorkspaceExtension final
         workspaceCatalog<ICatalogSearch>()->GetItemByPhysicalName(kCatalogDatasetItemType, fullName, item.out());
     if (succeeded(found)) throw Failure(error::DatasetExists, fullName.str());
     if (found != error::ItemNotFound) throwCalleeFailure(found);
+    check(SetErrorInfo(0, nullptr));
 
     std::vector<Ref<IDataset>>& known = datasets();
     AtomicChange change(opened.get());
