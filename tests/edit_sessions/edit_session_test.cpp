@@ -242,9 +242,9 @@ TEST_F(EditSessionTest, GoesOnAfterAFailedSave) {
   check(index->put_Name(BString(u"Heights")));
   check(index->put_IsUnique(VARIANT_TRUE));
   check(index->putref_Fields(newFields({newField(u"Height", vornFieldTypeInteger)}).get()));
-  EXPECT_EQ(trees_->AddIndex(index.get()), S_OK) << lastError();
   inOperation(session_, [&] { deleteRows(table_, among({a_})); });
   inOperation(session_, [&] { setHeights(table_, among({b_}), 3); });
+  EXPECT_EQ(trees_->AddIndex(index.get()), S_OK) << lastError();
   for (const bool isNested : {false, true}) {
     const auto save = [&] { EXPECT_EQ(session_->StopEditing(VARIANT_TRUE), error::DatabaseError); };
     isNested ? rollBack(save) : save();

@@ -205,8 +205,9 @@ TEST_F(FolderEditTest, AFailedSaveKeepsEveryEditAndTheOperations) {
   operate(edit, [&] { setHeights(trees, among({a}), 10); });
   operate(edit, [&] {
     addTree(shrubs, 2);
-    setHeights(shrubs, among({2}), 1);  // only the stored rows have the index
+    setHeights(shrubs, among({2}), 3);
   });
+  addTree(openTable(openWorkspace(folder.file()), u"Shrubs"), 3);  // a colleague uses the height first
   EXPECT_EQ(edit->StopEditing(VARIANT_TRUE), error::DatabaseError);
   EXPECT_THAT(lastError(), testing::HasSubstr("UNIQUE"));
   EXPECT_EQ(storedHeightsOf(trees), (Heights{{a, 1}, {b, 2}}));
@@ -215,7 +216,7 @@ TEST_F(FolderEditTest, AFailedSaveKeepsEveryEditAndTheOperations) {
   EXPECT_EQ(edit->UndoEditOperation(), S_OK) << lastError();
   EXPECT_EQ(edit->StopEditing(VARIANT_TRUE), S_OK) << lastError();
   EXPECT_EQ(storedHeightsOf(trees), (Heights{{a, 10}, {b, 2}}));
-  EXPECT_EQ(count(shrubs), 1);
+  EXPECT_EQ(count(shrubs), 2);
 }
 
 TEST_F(FolderEditTest, RefusesWhatItCannotRecord) {

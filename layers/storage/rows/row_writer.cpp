@@ -223,13 +223,13 @@ std::string RowWriter::updateSql(const std::vector<int>& fields, std::string_vie
   return fmt::format("UPDATE {} SET {} WHERE {} {}", table_->sqlName, columns, kRowId, rows);
 }
 
-void RowWriter::bindUpdate(Statement& update, const std::vector<int>& fields, const RowValues& values) {
+void RowWriter::bindUpdate(Statement& update, const std::vector<int>& fields, const RowValues& values, Nulls nulls) {
   int parameter = TableQuery::kParameters;
   for (const int field : fields) {
     if (table_->isMeasure(field))
       bindMeasure(update, ++parameter, field);
     else
-      bind(update, ++parameter, field, values, Nulls::Refused);
+      bind(update, ++parameter, field, values, nulls);
   }
 }
 
@@ -243,7 +243,7 @@ bool RowWriter::update(const RowValues& values, int64_t id, UpdateOptions option
     update_ = connection_.prepare(updateSql(fields, "= ?1"));
     updatedFields_ = std::move(fields);
   }
-  bindUpdate(update_, updatedFields_, values);
+  bindUpdate(update_, updatedFields_, values, options.nulls);
   update_.bind(1, id);
   return writeOne(update_, id);
 }

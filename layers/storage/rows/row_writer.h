@@ -20,13 +20,14 @@ namespace vorn::storage {
 
 class RowWriter {
  public:
+  // Whether fields that are not nullable may be null. Whoever writes a row in several steps needs that.
+  enum class Nulls : uint8_t { Refused, Allowed };
+
   struct UpdateOptions {
     bool includeShape = false;  // write the shape even if it is not marked as changed
     bool keepGlobalId = false;
+    Nulls nulls = Nulls::Refused;
   };
-
-  // Whether fields that are not nullable may be null. A client that creates a row first and fills it later needs that.
-  enum class Nulls : uint8_t { Refused, Allowed };
 
   RowWriter(Connection& connection, std::shared_ptr<const TableSchema> table, bool isScratch = false);
 
@@ -61,7 +62,8 @@ class RowWriter {
   // Throws NotSupported if SQL can only change all rows of the table at once.
   void requireRowNumbers() const;
   std::string updateSql(const std::vector<int>& fields, std::string_view rows) const;
-  void bindUpdate(Statement& update, const std::vector<int>& fields, const RowValues& values);
+  void bindUpdate(Statement& update, const std::vector<int>& fields, const RowValues& values,
+                  Nulls nulls = Nulls::Refused);
   // Runs a statement, and returns how many rows it has written.
   int64_t write(Statement& statement);
   // Runs a statement that writes an existing row. Returns false if there is no such row.

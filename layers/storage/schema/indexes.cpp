@@ -75,7 +75,8 @@ Ref<IIndexes> loadIndexes(Connection& connection, const TableSchema& table) {
 
   const std::string prefix = prefixOf(table);
   Statement found = connection.prepare(
-      "SELECT name, \"unique\" FROM pragma_index_list(?) WHERE origin = 'c' ORDER BY seq DESC", table.name);
+      "SELECT name, \"unique\" AND NOT partial FROM pragma_index_list(?) WHERE origin = 'c' ORDER BY seq DESC",
+      table.name);
   while (found.step()) {
     std::vector<int> positions;
     bool ascending = true;

@@ -36,19 +36,19 @@ void TableRowWrite::insertRow(IRow& row, std::optional<int64_t> id, WriteTools& 
 
 void TableRowWrite::updateRow(IRow& row, int64_t id) {
   connection().writeWithCurrentSchema([&] {
-    updateRow(row, id, writeTools());
+    updateRow(row, id, writeTools(), RowWriter::Nulls::Allowed);
     return Stored::Updated;
   });
 }
 
-void TableRowWrite::updateRow(IRow& row, int64_t id, WriteTools& tools) {
+void TableRowWrite::updateRow(IRow& row, int64_t id, WriteTools& tools, RowWriter::Nulls nulls) {
   tools.values.read(row);
   const bool includesShape = schema()->shape >= 0 && hasChangedShape(row);
   if (connection().hasReaders() && tools.writer.mayWriteOtherRows(table().schemaReadAt()))
     connection().beforeWrite();
   else
     connection().beforeUpdate(schema()->id, id);
-  table().requireRow(tools.writer.update(tools.values, id, {.includeShape = includesShape}), id);
+  table().requireRow(tools.writer.update(tools.values, id, {.includeShape = includesShape, .nulls = nulls}), id);
 }
 
 bool TableRowWrite::removeRow(int64_t id, WriteTools& tools) {

@@ -47,7 +47,7 @@ class TableRowWrite : public TableEntry<TableRowWrite, IClassRowWrite> {
   bool removeRow(int64_t id, WriteTools& tools);
   // These always write to the table itself. They take the rowid, since a cursor knows it even in a table without
   // ObjectIDs.
-  void updateRow(IRow& row, int64_t id);
+  void updateRow(IRow& row, int64_t id);  // checks no nulls
   void deleteRow(IRow& row, int64_t id);  // runs the cascade, and fires the events of the dependent rows
 
   RowIds& ids() noexcept {
@@ -69,7 +69,7 @@ class TableRowWrite : public TableEntry<TableRowWrite, IClassRowWrite> {
  private:
   void createIds() noexcept;
   void insertRow(IRow& row, std::optional<int64_t> id, WriteTools& tools, RowWriter::Nulls nulls);
-  void updateRow(IRow& row, int64_t id, WriteTools& tools);
+  void updateRow(IRow& row, int64_t id, WriteTools& tools, RowWriter::Nulls nulls = RowWriter::Nulls::Refused);
 
   // Both are built on first use. The ids survive schema changes, since unstored rows depend on them.
   std::optional<RowIds> ids_;

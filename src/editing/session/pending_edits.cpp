@@ -14,6 +14,7 @@
 #include "core/tables/changed_shape.h"
 #include "core/tables/searches.h"
 #include "core/workspace/transacted_change.h"
+#include "editing/session/unique_keys.h"
 #include "framework/cloning/cloning.h"
 #include "platform/answer.h"
 #include "platform/or_throw.h"
@@ -217,7 +218,8 @@ void PendingEdits::visitPairs(const IdSet& ids, const Visit& visit) {
 
 // --- Editing -------------------------------------------------------------------------------------
 
-void PendingEdits::insert(const std::function<int64_t(Ref<IRowBuffer>&)>& insertStored, ICursor* delta) {
+void PendingEdits::insert(const std::function<int64_t(Ref<IRowBuffer>&)>& insertStored, ICursor* delta,
+                          const ChangedFields& waiting) {
   startEditing();
   EditChange change(table_.workspace, delta_.workspace());
   Ref<IRowBuffer> row;
@@ -228,7 +230,7 @@ void PendingEdits::insert(const std::function<int64_t(Ref<IRowBuffer>&)>& insert
   if (!own || ask(*own, &IRowSetup::get_Fields) != table_.fields || !hasObjectId(*row, id))
     own = query<IRowSetup>(findStored(id));
   if (!own) throw Failure(error::RowNotFound, table_.name.str());
-  addRecord(id, SlotAccess().of(*own), {.isNew = true}, delta);
+  addRecord(id, SlotAccess().of(*own), {.isNew = true, .changed = waiting}, delta);
   DeltaImages before;
   before[id].isDeleted = true;
   change.commit();
@@ -250,18 +252,29 @@ Ref<IRow> PendingEdits::createRow() {
 
 int64_t PendingEdits::storeRow(IRowBuffer& buffer, Variant& oid, ICursor* stored, bool keepsGlobalId, ICursor* delta) {
   requirePrivilege(table_.canInsert);
+  startEditing();
+  StoredValues outdated = requireUnique(*this, buffer);
+  FieldValues waiting;  // null in the stored row, because another one keeps its outdated values until then
+  for (const auto& [holder, values] : outdated) waiting.insert(values.begin(), values.end());
   Ref<ICursor> cursor = stored;
   if (!cursor) check(table_.rows.CreateInsertCursor(VARIANT_FALSE, cursor.out()));
   const auto keeping = keepsGlobalId ? queryOrThrow<ICursorImpl>(cursor) : nullptr;
   std::optional<int64_t> id;
   const auto insertStored = [&](Ref<IRowBuffer>& row) {
+    if (!outdated.empty()) exchangeStored(table_, outdated);
     check(keeping ? keeping->InsertRowWithGlobalID(&buffer, oid.out()) : cursor->InsertRow(&buffer, oid.out()));
     row = &buffer;
     id = wholeNumberOf(oid);
     if (!id) throw Failure(E_FAIL, u"The cursor has not returned the ObjectID of the new row.");
+    if (!outdated.empty()) {
+      row = findStored(*id);
+      StoredValues own{{*id, waiting}};
+      exchangeStored(table_, own);
+      exchangeStored(table_, outdated);
+    }
     return *id;
   };
-  insert(insertStored, delta);
+  insert(insertStored, delta, ChangedFields(waiting));
   return *id;
 }
 
@@ -325,9 +338,11 @@ void PendingEdits::update(IRow& row, IRowBuffer& given, IRowBuffer* fallback) {
   const DeltaRecord record = delta_.recordOf(row);
   FieldValues values = newValuesOf(given, fallback, record.values);
   if (values.empty()) return;
+  const int64_t id = ask(row, &IRow::get_OID);
+  requireUnique(*this, id, values, record.values);
   ChangedFields changed(record.changed);
   for (const auto& [field, value] : values) changed.add(field);
-  DeltaImages before = imagesBefore(ask(row, &IRow::get_OID), &row, values);
+  DeltaImages before = imagesBefore(id, &row, values);
   delta_.write(row, std::move(values), record.isDeleted, changed);
   history_.remember(std::move(before));
   ++version_;
@@ -339,6 +354,7 @@ bool PendingEdits::updateStored(int64_t id, IRowBuffer& row, IRowBuffer* fallbac
   const std::span<RowValueSlot> values = storedSlots_.of(*queryOrThrow<IRowSetup>(stored));
   FieldValues changes = newValuesOf(row, fallback, values);
   if (changes.empty()) return true;
+  requireUnique(*this, id, changes, values);
   const ChangedFields changed(changes);
   DeltaImages before = imagesBefore(id, nullptr, changes);
   for (auto& [field, value] : changes) std::swap(values[field].value, static_cast<VARIANT&>(value));
@@ -463,6 +479,7 @@ void PendingEdits::deleteStoredRows(const IdSet& ids) {
 void PendingEdits::save() {
   deleteStoredRows(delta_.findIds(kIsDeletedRecord));
   if (table_.canInsert && !table_.canUpdate) return;  // drops the updates; see IDatasetEditImpl::StopEditing
+  emptyChangedKeys(*this);
   visitPairs(delta_.findIds(kIsUpdatedRecord), [&](const Pair& pair) {
     for (int32_t i = 0; i < table_.fieldCount; ++i) {
       if (i == table_.oidField || !pair.changed.contains(i)) continue;

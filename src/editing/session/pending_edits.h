@@ -116,7 +116,9 @@ class PendingEdits {
   };
   void addRecord(int64_t id, std::span<RowValueSlot> values, const DeltaTable::Kind& kind, ICursor* delta);
   void removeRecords(std::span<const int64_t> ids);
-  void insert(const std::function<int64_t(Ref<IRowBuffer>& row)>& insertStored, ICursor* delta);
+  // `waiting` are the fields that the stored row gets only when the session is saved.
+  void insert(const std::function<int64_t(Ref<IRowBuffer>& row)>& insertStored, ICursor* delta,
+              const ChangedFields& waiting = {});
   Ref<IRow> findStored(int64_t id) const;
   template <class T>
   DeltaImage imageOf(IRow* record, const std::map<int32_t, T>& fields);

@@ -1,0 +1,36 @@
+// Keeps the rows that an edit session shows unique where the table has a unique index.
+//
+// The database compares only the stored rows, and those still hold what the session has changed or deleted. So the
+// session itself refuses an edit that makes a duplicate, and stored rows give up their outdated values when others
+// take them:
+//
+// - A new row is stored without such a value until the session is saved. Its record has the value, marked as changed.
+// - Saving first empties the unique fields that it will write, so that rows can exchange their values.
+//
+// All functions throw on a failure.
+#pragma once
+
+#include <map>
+#include <span>
+
+#include "editing/session/delta_table.h"
+
+namespace vorn {
+
+class PendingEdits;
+
+// Values of stored rows, by their ids.
+using StoredValues = std::map<int64_t, FieldValues>;
+// Gives the stored rows these values, and returns those that they had. The values may be null in any field.
+void exchangeStored(const EditedTable& table, StoredValues& rows);
+
+// Throws DatabaseError if the changes would give the row the key of another row of the session. `values` are those
+// before the changes.
+void requireUnique(PendingEdits& edits, int64_t id, const FieldValues& changes, std::span<const RowValueSlot> values);
+// The same for a new row. Returns a null for each outdated value that keeps the table from storing the row.
+StoredValues requireUnique(PendingEdits& edits, IRowBuffer& row);
+
+// Empties the unique fields of the stored rows that the session has changed.
+void emptyChangedKeys(PendingEdits& edits);
+
+}  // namespace vorn
