@@ -139,7 +139,7 @@ class UndoTest : public testing::Test {
       case 9:
         return run(format("INSERT INTO \"odd \"\"name.\" SELECT Text, '{}', Price FROM Notes", a));
       case 10:
-        return run(format("UPDATE \"odd \"\"name.\" SET \"a \"\"b\" = zeroblob({})", b ? a : 2'000'000));
+        return run(format("UPDATE \"odd \"\"name.\" SET \"a \"\"b\" = zeroblob({})", b ? a : 6'000'000));
       case 11:
         return run(format("UPDATE Notes SET rowid = -rowid, State = {} WHERE Tree = {}", a ? "NULL" : "'sold'", b));
       case 12:

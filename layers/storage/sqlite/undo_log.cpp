@@ -11,9 +11,10 @@
 namespace vorn::storage {
 namespace {
 
-// Copying a row can take longer than updating it, so a large operation, whose savepoint matters less, is not recorded.
-constexpr size_t kMostRows = 1'000;
-constexpr int kMostOfOperation = 4 << 20, kMostOfSession = 512 << 20;  // in bytes
+// Copying a row can take longer than updating it, so very large operations, of which a session has few, are not
+// recorded.
+constexpr size_t kMostRows = 20'000;
+constexpr int kMostOfOperation = 16 << 20, kMostOfSession = 512 << 20;  // in bytes
 
 // Values are stored as their type, which is followed by a number, or by a size and as many bytes. Copies that SQLite
 // makes would take several times as long, and more memory.
