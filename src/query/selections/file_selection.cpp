@@ -59,21 +59,23 @@ class FileSelection final : public Implements<FileSelection, IFileSelectionSetIm
     return produce(ids, [&] {
       followRows();
       const auto* store = storeAs<selections::RecordNumberStore>();
-      return store ? store->numbers() : nullptr;
+      if (!store) return Ref<IRecordNumberSet>();
+      // Only the owner of the set can notice its range, so the rows are not counted before.
+      int64_t rowCount = 0;
+      check(ask(*this, &ISelectionSet64::get_Target)->RowCount(nullptr, &rowCount));
+      check(selections::requireNarrowCount(rowCount));
+      check(queryOrThrow<IRecordNumberSetImpl>(store->numbers())->ExtendTo(static_cast<int32_t>(rowCount) - 1));
+      return store->numbers();
     });
   }
   HRESULT get_InMemory(VARIANT_BOOL* inRowMode) noexcept override { return SelectionBase::get_InMemory(inRowMode); }
 
  private:
   Ref<SelectionBase> newSelection() const override { return make<FileSelection, SelectionBase>(); }
-  std::shared_ptr<selections::IdStore> newStore(const selections::Target& target,
-                                                selections::IdSpan ids) const override {
-    int64_t rowCount = 0;
-    check(target.table->RowCount(nullptr, &rowCount));
-    check(selections::requireNarrowCount(rowCount));
+  std::shared_ptr<selections::IdStore> newStore(const selections::Target&, selections::IdSpan ids) const override {
     Ref<IRecordNumberSet> numbers;
     check(create(CLSID_RecordNumberSet, numbers));
-    check(numbers->Init(0, static_cast<int32_t>(rowCount) - 1));
+    check(numbers->Init(0, -1));
     auto store = std::make_shared<selections::RecordNumberStore>(numbers);
     store->add(ids);
     return store;
