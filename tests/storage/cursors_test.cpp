@@ -367,6 +367,20 @@ TEST_P(CursorTest, ObjectIdsOfRolledBackRowsAreNotReused) {
   EXPECT_EQ(count(squares), 10 + std::ssize(cases));
 }
 
+// Dropping a table also deletes what the file knows of its ObjectIDs.
+TEST_P(CursorTest, ARowIsLostIfTheTransactionThatDroppedItsTableWasRolledBack) {
+  const auto transactions = query<ITransactions>(workspace);
+  ASSERT_EQ(transactions->StartTransaction(), S_OK);
+  const auto lost = getRow(squares, insert(squares, {{}, {}, u"lost"}));
+  ASSERT_EQ(query<IDataset>(squares)->Delete(), S_OK);
+  ASSERT_EQ(transactions->AbortTransaction(), S_OK);
+  const auto elsewhere = openTable(openWorkspace(folder.file(), CLSID_ServerWorkspaceFactory), u"Squares");
+  const int64_t other = insert(elsewhere, {{}, {}, u"other"});
+  setValue(lost, 2, u"changed");
+  EXPECT_EQ(lost->Store(), error::RowNotFound);
+  EXPECT_EQ(view(valueOf(getRow(squares, other), 2).bstrVal), u"other");
+}
+
 // In a table without an ObjectID field, the next insert reuses the rowid of a deleted row.
 TEST_P(CursorTest, AReusedRowidIsNotMistakenForTheDeletedRow) {
   const auto lists = newTable(workspace, u"Lists", newFields({newField(u"List", vornFieldTypeInteger)}));
@@ -462,6 +476,17 @@ TEST_P(CursorTest, SchemaChangesInvalidateOnlyAffectedCursors) {
 }
 
 // --- Cursors that write ----------------------------------------------------------------------------
+
+TEST_P(CursorTest, AnInsertCursorWritesFieldsThatAreAddedLater) {
+  const Ref<ICursor> cursors[] = {openInsert(squares, false), openInsert(squares, true)};
+  for (const auto& rows : cursors)
+    ASSERT_EQ(rows->InsertRow(newBuffer(squares, {{}, {}, u"before"}).get(), nullptr), S_OK);
+  ASSERT_EQ(squares->AddField(newField(u"More", vornFieldTypeDouble).get()), S_OK);
+  for (const auto& rows : cursors)
+    ASSERT_EQ(rows->InsertRow(newBuffer(squares, {{}, {}, u"after", {}, 12.5}).get(), nullptr), S_OK) << lastError();
+  cursors[1]->Flush();
+  EXPECT_EQ(count(squares, where(u"More = 12.5")), 2);
+}
 
 TEST_P(CursorTest, RowsAreUpdatedAndDeletedDuringAScan) {
   for (const auto& filter : {Ref<IQueryFilter>(), where(u"Size < 1000")}) {

@@ -8,14 +8,16 @@
 
 namespace vorn::storage {
 
+InsertCursor::Target::Target(Table& table)
+    : schema(table.schema()), values(schema), writer(table.connection(), schema, table.workspace().isScratch()) {}
+
 InsertCursor::InsertCursor(Table& table, Options options)
     : table_(&table),
-      schema_(table.schema()),
       options_(options),
-      watch_(table.connection(), schema_, table.schemaReadAt(), TableQuery(*schema_, nullptr).fields()),
-      values_(schema_),
-      writer_(table.connection(), schema_, table.workspace().isScratch()) {
-  offerFeatures(schema_->shape >= 0);
+      target_(std::make_unique<Target>(table)),
+      watch_(table.connection(), target_->schema, table.schemaReadAt(),
+             TableQuery(*target_->schema, nullptr).fields()) {
+  offerFeatures(target_->schema->shape >= 0);
 }
 
 // A failure cannot be reported here. Callers that need the result call Flush first.
@@ -35,13 +37,14 @@ HRESULT InsertCursor::insert(IRowBuffer* buffer, Keep keep, VARIANT* oid) noexce
     if (!options_.silent && table_->recordsWrites()) return record(*buffer, keep, oid);
     keep.id |= table_->areObjectIdsSuspended();
     keep.globalId |= table_->areGlobalIdsSuspended();
-    values_.read(*buffer);
-    const BString globalId = chooseGlobalId(keep.globalId);
+    BString globalId;
     const auto insertRow = [&](uint64_t waiting) {
       if (waiting != waiting_) requireKept(waiting_);
-      if (!waiting || waiting != waiting_) watch_.require();
+      if (!waiting || waiting != waiting_) followSchema();
       waiting_ = waiting;
-      return writer_.insert(values_, chooseId(keep), globalId.view());
+      target_->values.read(*buffer);
+      globalId = chooseGlobalId(keep.globalId);
+      return target_->writer.insert(target_->values, chooseId(keep), globalId.view());
     };
     const int64_t id = table_->connection().writeWithCurrentSchema(
         [&] { return table_->insertInBatch(options_.buffering, insertRow); });
@@ -51,6 +54,12 @@ HRESULT InsertCursor::insert(IRowBuffer* buffer, Keep keep, VARIANT* oid) noexce
     if (!options_.silent) table_->notifyInserted(id);
     return S_OK;
   });
+}
+
+// Fields that were added since the cursor was opened are written, too.
+void InsertCursor::followSchema() {
+  watch_.require();
+  if (table_->currentSchema() != target_->schema) target_ = std::make_unique<Target>(*table_);
 }
 
 // Inserts the row through the edit session, which began after the cursor was opened.
@@ -64,15 +73,15 @@ HRESULT InsertCursor::record(IRowBuffer& buffer, Keep keep, VARIANT* oid) {
 
 // Returns nothing to let SQLite assign the rowid.
 std::optional<int64_t> InsertCursor::chooseId(Keep keep) {
-  if (schema_->key < 0) return std::nullopt;
-  const auto given = keep.id ? wholeNumberOf(values_.value(schema_->key)) : std::nullopt;
+  if (target_->schema->key < 0) return std::nullopt;
+  const auto given = keep.id ? wholeNumberOf(target_->values.value(target_->schema->key)) : std::nullopt;
   const bool isKept = given && (keep.anyId || (*given != 0 && *given != -1));
-  return isKept ? given : table_->ids().next(*schema_);
+  return isKept ? given : table_->ids().next(*target_->schema);
 }
 
 BString InsertCursor::chooseGlobalId(bool keep) {
-  if (schema_->globalId < 0) return {};
-  const VARIANT& given = values_.value(schema_->globalId);
+  if (target_->schema->globalId < 0) return {};
+  const VARIANT& given = target_->values.value(target_->schema->globalId);
   return keep && given.vt == VT_BSTR && given.bstrVal ? view(given.bstrVal) : newGlobalId();
 }
 
@@ -80,7 +89,7 @@ BString InsertCursor::chooseGlobalId(bool keep) {
 // so it is no failure if the buffer does not take them.
 void InsertCursor::returnIds(IRowBuffer& buffer, int64_t id, const BString& globalId, VARIANT* oid) noexcept {
   if (oid) VariantInit(oid);
-  if (schema_->key < 0) return;
+  if (target_->schema->key < 0) return;
   const bool isShort = id == static_cast<int32_t>(id);
   if (oid) *oid = isShort ? Variant(static_cast<int32_t>(id)).detach() : Variant(id).detach();
   if (const auto ids = query<INewRowIds>(&buffer))

@@ -4,6 +4,8 @@
 // back before that, all inserts fail until Flush has reported it.
 #pragma once
 
+#include <memory>
+
 #include "core/errors.h"
 #include "core/tables/cursors.h"
 #include "storage/rows/row_writer.h"
@@ -25,7 +27,7 @@ class InsertCursor final
   InsertCursor(Table& table, Options options);
   void FinalRelease() noexcept override;
 
-  IFields* fields() const noexcept { return schema_->fieldObjects.get(); }
+  IFields* fields() const noexcept { return target_->schema->fieldObjects.get(); }
 
   HRESULT InsertRow(IRowBuffer* buffer, VARIANT* oid) noexcept override {
     return insert(buffer, {.id = options_.keepingIds, .globalId = options_.keepingIds}, oid);
@@ -46,7 +48,16 @@ class InsertCursor final
     bool anyId = false;  // also 0 and -1, which mean otherwise that the buffer has no ObjectID
     bool globalId = false;
   };
+  // What depends on the table's schema.
+  struct Target {
+    explicit Target(Table& table);
+
+    const Table::Schema schema;
+    RowValues values;
+    RowWriter writer;
+  };
   HRESULT insert(IRowBuffer* buffer, Keep keep, VARIANT* oid) noexcept;
+  void followSchema();
   HRESULT record(IRowBuffer& buffer, Keep keep, VARIANT* oid);
   void requireKept(uint64_t batch);  // throws if this batch was rolled back; 0 stands for none
   std::optional<int64_t> chooseId(Keep keep);
@@ -54,12 +65,10 @@ class InsertCursor final
   void returnIds(IRowBuffer& buffer, int64_t id, const BString& globalId, VARIANT* oid) noexcept;
 
   const Ref<Table> table_;
-  const Table::Schema schema_;
   const Options options_;
-  uint64_t waiting_ = 0;  // identifies the uncommitted batch with this cursor's latest rows; 0 if none
-  TableWatch watch_;
-  RowValues values_;
-  RowWriter writer_;
+  uint64_t waiting_ = 0;            // identifies the uncommitted batch with this cursor's latest rows; 0 if none
+  std::unique_ptr<Target> target_;  // never null
+  TableWatch watch_;                // for the fields that the table had when the cursor was opened
 };
 
 }  // namespace vorn::storage

@@ -615,12 +615,14 @@ void Connection::addTakenBackRowids(std::optional<Sequences> issued, Sequences b
   const auto add = [&](std::vector<TakenBackRowids>& list, const Sequence& sequence, int64_t last) {
     list.push_back({.sequence = sequence, .before = last, .reversals = reversalsOfProcess(), .rollbacks = rollbacks_});
   };
-  if (!issued) {  // any table may have had new rows, whose rowids will be issued again
-    for (const Sequence& each : before) add(reusedRowids_, each, each.last);
-    return;
-  }
+  if (issued) std::ranges::sort(*issued);
+  // Any table may have had new rows, whose rowids will be issued again, if its sequence is not known because it was
+  // dropped before the rollback.
+  for (const Sequence& each : before)
+    if (!issued || !std::ranges::binary_search(*issued, each.classId, {}, &Sequence::classId))
+      add(reusedRowids_, each, each.last);
+  if (!issued) return;
   std::ranges::sort(before);
-  std::ranges::sort(*issued);
   Sequences changed;
   std::ranges::set_difference(*issued, before, std::back_inserter(changed));
   for (const Sequence& each : changed) {
