@@ -161,6 +161,27 @@ TEST_F(BackEndTest, EditSessionsRecordInsertedRowsUnderTheIdsThatTheTableReturns
   EXPECT_EQ(heightsOf(trees_), (Heights{{1, 1}, {2, 2}, {3, 30}, {4, 40}}));
 }
 
+TEST_F(BackEndTest, EditSessionsFollowRollbacksOfADeltaTableThatDoesNotCountThem) {
+  const auto session = newSession(trees_);
+  const auto table = tableOf(session);
+  setHeights(table, among({1}), 10);  // creates the delta table
+  const Without<ITableWriteCounts> limited(openTable(workspace_, u"Trees_DELTA"));
+  const auto rollBack = [&](const std::function<void()>& edit) {
+    const auto transactions = query<ITransactions>(workspace_);
+    check(transactions->StartTransaction());
+    edit();
+    check(transactions->AbortTransaction());
+  };
+  rollBack([&] { setHeights(table, among({2}), 20); });
+  EXPECT_EQ(heightsOf(table), (Heights{{1, 10}, {2, 2}}));
+  inOperation(session, [&] { setHeights(table, among({2}), 20); });
+  rollBack([&] { EXPECT_EQ(session->UndoEditOperation(), S_OK) << lastError(); });
+  EXPECT_EQ(heightsOf(table), (Heights{{1, 10}, {2, 20}}));
+  EXPECT_EQ(valueOf(getRow(table, 2), kHeight).lVal, 20);
+  EXPECT_EQ(session->StopEditing(VARIANT_TRUE), S_OK) << lastError();
+  EXPECT_EQ(heightsOf(trees_), (Heights{{1, 10}, {2, 20}}));
+}
+
 TEST_F(BackEndTest, EditSessionsSaveEveryChangeThroughTablesThatAskIRowChanges) {
   const auto edited = tableOf(newSession(trees_));
   setHeights(edited, among({1}), 5);

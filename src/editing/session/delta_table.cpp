@@ -4,6 +4,7 @@
 
 #include <vorn/field_checker.h>
 #include <vorn/table_naming.h>
+#include <vorn/write_counts.h>
 
 #include "core/errors.h"
 #include "core/relationships/relationship_ends.h"
@@ -87,7 +88,7 @@ Ref<ITable> DeltaTable::openTable() const { return openTableIn(workspace_, name_
 bool DeltaTable::isStillOpen() const {
   bool isSame = false;
   const auto compare = [&] {
-    writeCountsOf(*table_);
+    rollbacks();  // fails if the table was dropped
     isSame = ask(*table_, &ITable::get_Fields) == fields_;
   };
   return table_ && hasValue(keepingErrorInfo([&] { return guard(compare); })) && isSame;
@@ -340,6 +341,13 @@ Ref<IRow> DeltaTable::find(int64_t id) const {
 }
 
 // --- Records -------------------------------------------------------------------------------------
+
+std::optional<uint64_t> DeltaTable::rollbacks() const {
+  requireOpen();
+  const auto counter = query<ITableWriteCounts>(table_);
+  if (!counter) return std::nullopt;
+  return ask(*counter, &ITableWriteCounts::get_WriteCounts).rollbacks;
+}
 
 DeltaRecord DeltaTable::recordOf(IRow& row) {
   const std::span<RowValueSlot> slots = recordSlots_.of(row);

@@ -19,6 +19,7 @@
 #pragma once
 
 #include <map>
+#include <optional>
 #include <span>
 #include <string>
 
@@ -111,11 +112,8 @@ class DeltaTable {
   };
   void insert(std::span<RowValueSlot> values, const Kind& kind, ICursor* cursor);
   void remove(IFIDSet* ids) const;  // null: all
-  // See TableWriteCounts.
-  uint64_t rollbacks() const {
-    requireOpen();
-    return writeCountsOf(*table_).rollbacks;
-  }
+  // See TableWriteCounts. Returns nothing if the table does not count them.
+  std::optional<uint64_t> rollbacks() const;
 
   IWorkspace* workspace() const noexcept { return workspace_; }
 

@@ -15,11 +15,6 @@
 
 namespace vorn {
 
-TableWriteCounts writeCountsOf(ITable& table) {
-  const auto counter = query<ITableWriteCounts>(&table);
-  return counter ? ask(*counter, &ITableWriteCounts::get_WriteCounts) : TableWriteCounts();
-}
-
 void requirePrivilege(bool has) {
   if (!has) throw Failure(error::NoPermission);
 }

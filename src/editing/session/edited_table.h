@@ -6,12 +6,8 @@
 #include <vorn/edit_sessions.h>
 #include <vorn/ref.h>
 #include <vorn/workspace.h>
-#include <vorn/write_counts.h>
 
 namespace vorn {
-
-// Returns zeros for a table that does not count its writes. Throws TableNotFound if the table was dropped.
-TableWriteCounts writeCountsOf(ITable& table);
 
 // Throws NoPermission if the user does not have it.
 void requirePrivilege(bool has);

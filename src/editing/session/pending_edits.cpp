@@ -131,7 +131,7 @@ Ref<IRow> PendingEdits::findStored(int64_t id) const {
 }
 
 const IdSet& PendingEdits::recorded() {
-  if (const uint64_t rollbacks = delta_.rollbacks(); recordedAt_ != rollbacks) {
+  if (const auto rollbacks = delta_.rollbacks(); !rollbacks || recordedAt_ != rollbacks) {
     recorded_ = delta_.findIds({});
     if (delta_.isLocked()) recordedAt_ = rollbacks;
   }
@@ -152,7 +152,7 @@ void PendingEdits::removeRecords(std::span<const int64_t> ids) {
 }
 
 Ref<IRow> PendingEdits::findRecord(int64_t id) {
-  if (delta_.isLocked() && !recorded().contains(id)) return nullptr;
+  if (delta_.isLocked() && delta_.rollbacks() && !recorded().contains(id)) return nullptr;
   return delta_.find(id);
 }
 

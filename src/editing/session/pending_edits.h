@@ -47,7 +47,7 @@ class PendingEdits {
   // ids. Returns the row's ObjectID. `delta` is an insert cursor for the record, or null.
   int64_t storeRow(IRowBuffer& row, Variant& oid, ICursor* stored, bool keepsGlobalId, ICursor* delta);
   // Returns the rows that have a record. The delta table must be open. Reads the records only after a rollback, unless
-  // another session may change them.
+  // another session may change them or the table does not count its rollbacks.
   const IdSet& recorded();
   // Like DeltaTable::find, but much faster for a row without a record.
   Ref<IRow> findRecord(int64_t id);
