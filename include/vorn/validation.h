@@ -63,9 +63,10 @@ struct IAttributeRuleImpl : IAttributeRule {
 
 // Manages the rules of a class, and finds the rows that break them. Stored tables implement it.
 //
-// A back end's table must implement IClassSubtypes for that. If its get_Subtypes returns S_FALSE and null, the table
-// supplies its attribute rules through IValidationImpl::get_ClassRules. Otherwise they are read from the workspace's
-// catalog or, if it has none, from the system tables "GDB_ValidationRules" and "GDB_AttributeRules".
+// A back end's table must implement IClassSubtypes for that, and supplies its attribute rules through
+// IValidationImpl::get_ClassRules: one for each subtype and field that has a domain. They are stored elsewhere only if
+// its workspace has a catalog or, with IWorkspaceTableNaming, the system tables "GDB_ValidationRules" and
+// "GDB_AttributeRules", unless IClassSubtypes::get_Subtypes returns S_FALSE and null.
 //
 // A class has at most one attribute rule for each subtype and field. IClassSubtypes::putref_Domain sets the same rule.
 // A field's own domain appears as a rule with the id -1 in every subtype that has no stored rule for that field.
@@ -138,8 +139,8 @@ struct IValidationImpl : IUnknown {
   virtual HRESULT GetBrokenRules(IRow* row, IEnumRule** rules) noexcept = 0;
   // Lists the attribute rules that the row breaks in any field. The name must not be empty, but is otherwise ignored.
   virtual HRESULT GetBrokenFieldRules(IRow* row, BSTR fieldName, IEnumRule** rules) noexcept = 0;
-  // Binds the validator to a table and loads its rules. The validator owns neither the table nor the workspace, and
-  // must not outlive them. A stored table returns error::NotSupported.
+  // Binds the validator to a table and loads its rules. If that fails, the validator is as before. It owns neither the
+  // table nor the workspace, and must not outlive them. A stored table returns error::NotSupported.
   virtual HRESULT Init(IWorkspace* workspace, ITable* table, int32_t classId) noexcept = 0;
   // Returns S_OK for an invalid row too. A failure leaves `valid` unchanged.
   virtual HRESULT ValidateRow(IRow* row, BSTR* message, VARIANT_BOOL* valid) noexcept = 0;
@@ -149,7 +150,8 @@ struct IValidationImpl : IUnknown {
   virtual HRESULT ResetLog() noexcept = 0;  // empties the log, which all classes share
   // Uses the rule, in place of any other for its subtype and field, until the rules are next loaded. Nothing is stored.
   virtual HRESULT AddAttributeRule(IAttributeRule* rule) noexcept = 0;
-  // Loads the rules again. A stored table does this by itself when its schema or the rule tables have changed.
+  // Loads the rules again, and keeps the earlier ones if that fails. A stored table does this by itself when its schema
+  // or the rule tables have changed.
   virtual HRESULT Refresh() noexcept = 0;
 };
 

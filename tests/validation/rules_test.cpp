@@ -1,10 +1,12 @@
 // Adding, finding, storing and deleting the attribute rules of a class.
 
 #include <vorn/atomic_changes.h>
+#include <vorn/table_naming.h>
 
 #include "catalog_files/files.h"
 #include "core/workspace/schema_caching.h"
 #include "selections/wrapped_table.h"
+#include "support/overlay.h"
 #include "validation/pipes.h"
 
 namespace vorn::stored {
@@ -228,6 +230,24 @@ TEST_F(RulesTest, ATableThatSuppliesItsOwnRulesHasNoStoredOnes) {
   addRule(kMain, u"Material", u"Metals");
   const auto table = make<TableWithOwnRules, ITable>(pipes, Wrapping{});
   EXPECT_EQ(rulesOf(newValidator(table)), kOwnDomains);
+  const Without<IWorkspaceTableNaming> withoutSystemTables(workspace);
+  EXPECT_EQ(rulesOf(newValidator(pipes)), kOwnDomains);
+}
+
+TEST_F(RulesTest, AFailedLoadMakesNoRowValid) {
+  addRule(kMain, u"Size", u"Large");
+  const auto row = getRow(pipes, addPipe(kMain, 1));
+  const auto loaded = newValidator(pipes), empty = create<IValidationImpl>(CLSID_ObjectClassValidator);
+  const int32_t id = ask(*query<IObjectClass>(pipes), &IObjectClass::get_ObjectClassID);
+  const Without<IWorkspaceOpen> unreadable(workspace);
+  EXPECT_EQ(loaded->Refresh(), E_NOINTERFACE);
+  for (const auto& validator : {loaded, empty})
+    EXPECT_EQ(validator->Init(workspace.get(), pipes.get(), id), E_NOINTERFACE);
+  VARIANT_BOOL valid = VARIANT_TRUE;
+  EXPECT_EQ(loaded->ValidateRow(row.get(), nullptr, &valid), S_OK) << lastError();
+  EXPECT_EQ(valid, VARIANT_FALSE);
+  EXPECT_EQ(empty->ValidateRow(row.get(), nullptr, &valid), E_UNEXPECTED);
+  lastError();
 }
 
 TEST_P(RulesInFilesTest, UndoRevertsAChangeOfRules) {

@@ -48,15 +48,12 @@ class ObjectClassValidator final : public Implements<ObjectClassValidator, Also<
 
   HRESULT Init(IWorkspace* workspace, ITable* table, int32_t classId) noexcept override {
     if (!workspace || !table) return E_POINTER;
-    owner_ = {workspace, table, classId};
-    rules_.clear();
-    return attempt<IValidation>([&] { load(); });
+    return attempt<IValidation>([&] { load({workspace, table, classId}); });
   }
 
   HRESULT Refresh() noexcept override {
-    rules_.clear();
-    if (!query<IWorkspaceOpen>(owner_.workspace)) return S_OK;
-    return attempt<IValidation>([&] { load(); });
+    if (!owner_.table) return S_OK;
+    return attempt<IValidation>([&] { load(owner_); });
   }
 
   // --- Queries -------------------------------------------------------------------------------------
@@ -280,18 +277,24 @@ class ObjectClassValidator final : public Implements<ObjectClassValidator, Also<
     return network;
   }
 
-  void load() {
+  // If this throws, the validator keeps its rules: without them, every row would be valid.
+  void load(const validation::ValidatedClass& owner) {
+    validation::RuleSet rules;
     Ref<IUnknown> subtypes;
-    const bool suppliesOwnRules = !fetched(owner_.tableAs<IClassSubtypes>()->get_Subtypes(subtypes.out()));
-    if (suppliesOwnRules) {
-      for (const auto& rule : validation::listRules(ask(*this, &IValidationImpl::get_ClassRules)))
-        if (const auto attributeRule = query<IAttributeRule>(rule)) rules_.add(*attributeRule);
-    } else if (!validation::loadCachedRules(owner_, rules_)) {
-      if (usesCatalog())
-        validation::loadDescribedRules(owner_, rules_);
-      else
-        validation::loadRulesBySql(owner_, rules_);
+    const bool mayBeStored = fetched(owner.tableAs<IClassSubtypes>()->get_Subtypes(subtypes.out()));
+    if (mayBeStored && validation::loadCachedRules(owner, rules)) {
+      // There is nothing else to read.
+    } else if (mayBeStored && schema_readers::usesCatalog(owner.workspace)) {
+      validation::loadDescribedRules(owner, rules);
+    } else if (mayBeStored && query<IWorkspaceTableNaming>(owner.workspace)) {
+      validation::loadRulesBySql(owner, rules);
+    } else {
+      for (const auto& rule :
+           validation::listRules(ask(*owner.tableAs<IValidationImpl>(), &IValidationImpl::get_ClassRules)))
+        if (const auto attributeRule = query<IAttributeRule>(rule)) rules.add(*attributeRule);
     }
+    owner_ = owner;
+    rules_ = std::move(rules);
   }
 
   // Returns the rules of one subtype, or of all.
