@@ -30,6 +30,17 @@ using testing::Not;
 
 class BackEndTest : public testing::Test {
  protected:
+  // Copies a table within the workspace.
+  HRESULT convert(const Ref<ITable>& source, const char16_t* copy, const char16_t* subFields = u"*") const {
+    const auto name = create<IDatasetName>(CLSID_TableName);
+    check(name->put_Name(BString(copy)));
+    check(name->putref_WorkspaceName(
+        query<IWorkspaceName>(ask(*query<IDataset>(workspace_), &IDataset::get_FullName)).get()));
+    return create<IDataConverter>(CLSID_DataConverter)
+        ->ConvertTable(ask(*query<IDataset>(source), &IDataset::get_FullName).get(), where(u"", subFields).get(),
+                       query<IName>(name).get(), nullptr, nullptr, 0, 0, nullptr);
+  }
+
   const Folder folder_;
   const Ref<IWorkspace> workspace_ = newWorkspace(folder_.file());
   const Ref<ITable> trees_ = plantTrees(workspace_, 2);
@@ -376,22 +387,32 @@ TEST_F(BackEndTest, CopiesHaveTheIndexesOfATableWithoutSubtypes) {
                newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"Number", vornFieldTypeInteger)}));
   check(source->AddIndex(sample::index(u"ByNumber", {u"Number"}, true).get()));
   const Without<IClassSubtypes> limited(source);
-  const auto name = create<IDatasetName>(CLSID_TableName);
-  check(name->put_Name(BString(u"Copy")));
-  check(name->putref_WorkspaceName(
-      query<IWorkspaceName>(ask(*query<IDataset>(workspace_), &IDataset::get_FullName)).get()));
-  EXPECT_EQ(create<IDataConverter>(CLSID_DataConverter)
-                ->ConvertTable(ask(*query<IDataset>(source), &IDataset::get_FullName).get(), nullptr,
-                               query<IName>(name).get(), nullptr, nullptr, 0, 0, nullptr),
-            S_OK)
-      << lastError();
+  EXPECT_EQ(convert(source, u"Copy"), S_OK) << lastError();
   int32_t found = -1;
   check(ask(*openTable(workspace_, u"Copy"), &ITable::get_Indexes)->FindIndex(BString(u"ByNumber"), &found));
   EXPECT_GE(found, 0);
 }
 
-// A workspace whose tables begin with a key of their own and leave out blobs, and that cuts the names of fields to ten
-// characters. The second field with the same name ends in _1.
+TEST_F(BackEndTest, CopiesHaveTheDomainsOfSubtypesWithoutIWorkspaceDomains) {
+  const auto heights = newRange(u"Heights", 1, 5);
+  int32_t id = 0;
+  check(query<IWorkspaceDomains>(workspace_)->AddDomain(heights.get(), &id));
+  const auto source =
+      newTable(workspace_, u"Shrubs",
+               newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"Kind", vornFieldTypeInteger),
+                          newField(u"Height", vornFieldTypeInteger)}));
+  check(query<IClassSubtypes>(source)->put_SubtypeFieldName(BString(u"Kind")));
+  check(query<IClassSubtypes>(source)->AddSubtype(1, BString(u"Hedge")));
+  check(query<IClassSubtypes>(source)->putref_Domain(1, BString(u"Height"), heights.get()));
+  const Without<IWorkspaceDomains> limited(workspace_);
+  EXPECT_EQ(convert(source, u"Copy"), S_OK) << lastError();
+  Ref<IDomain> copied;
+  EXPECT_EQ(query<IClassSubtypes>(openTable(workspace_, u"Copy"))->get_Domain(1, BString(u"Height"), copied.out()),
+            S_OK);
+}
+
+// A workspace whose tables begin with a key of their own and leave out blobs, that has no small integers, and that cuts
+// the names of fields to ten characters. The second field with the same name ends in _1.
 class Rearranging final : public OpenStubs<Overlay<IWorkspaceOpen>> {
  public:
   explicit Rearranging(const Ref<IWorkspace>& workspace) : Rearranging(workspace, query<IWorkspaceOpen>(workspace)) {}
@@ -404,6 +425,7 @@ class Rearranging final : public OpenStubs<Overlay<IWorkspaceOpen>> {
         const auto field = query<IFieldEdit>(cloneOf(fieldAt(*fields, i)));
         const vornFieldType type = ask(*field, &IField::get_Type);
         if (type == vornFieldTypeOID || type == vornFieldTypeBlob) continue;
+        if (type == vornFieldTypeSmallInteger) check(field->put_Type(vornFieldTypeInteger));
         std::u16string shortName = ask(*field, &IField::get_Name).str().substr(0, 10);
         int32_t taken = -1;
         check(own->FindField(BString(shortName), &taken));
@@ -438,17 +460,8 @@ TEST_F(BackEndTest, CopiedValuesArriveInTheirFieldsWhereverTheTableHasThem) {
                                                             nullptr, copied.out(), &count),
             S_OK)
       << lastError();
-  const auto convert = [&](const char16_t* subFields, const char16_t* copy) {
-    const auto name = create<IDatasetName>(CLSID_TableName);
-    check(name->put_Name(BString(copy)));
-    check(name->putref_WorkspaceName(
-        query<IWorkspaceName>(ask(*query<IDataset>(workspace_), &IDataset::get_FullName)).get()));
-    return create<IDataConverter>(CLSID_DataConverter)
-        ->ConvertTable(ask(*query<IDataset>(towns), &IDataset::get_FullName).get(), where(u"", subFields).get(),
-                       query<IName>(name).get(), nullptr, nullptr, 0, 0, nullptr);
-  };
-  EXPECT_EQ(convert(u"OBJECTID,Population2020,Population,Name", u"Whole"), S_OK) << lastError();
-  EXPECT_EQ(convert(u"Name,Population2020,Population", u"Part"), S_OK) << lastError();
+  EXPECT_EQ(convert(towns, u"Whole", u"OBJECTID,Population2020,Population,Name"), S_OK) << lastError();
+  EXPECT_EQ(convert(towns, u"Part", u"Name,Population2020,Population"), S_OK) << lastError();
   const std::vector<Ref<ITable>> copies{saved, copied, openTable(workspace_, u"Whole"), openTable(workspace_, u"Part")};
   for (const auto& table : copies) {
     const auto row = getRow(table, 1);
@@ -457,12 +470,32 @@ TEST_F(BackEndTest, CopiedValuesArriveInTheirFieldsWhereverTheTableHasThem) {
     EXPECT_EQ(view(valueOf(row, indexOf(table, u"Name")).bstrVal), u"Ayton");
   }
   check(towns->AddField(newField(u"Picture", vornFieldTypeBlob).get()));
-  EXPECT_EQ(convert(u"*", u"Incomplete"), error::FieldNotFound);
+  EXPECT_EQ(convert(towns, u"Incomplete"), error::FieldNotFound);
   EXPECT_THAT(lastError(), HasSubstr("Picture"));
   Ref<ITable> incomplete;
   EXPECT_EQ(query<IWorkspaceOpen>(workspace_)->OpenTable(BString(u"Incomplete"), incomplete.out()),
             error::TableNotFound);
   lastError();
+}
+
+TEST_F(BackEndTest, RenamedFieldsAreFoundBesideThoseOfAnotherType) {
+  const auto towns = newTable(
+      workspace_, u"Towns",
+      newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"Mayor", vornFieldTypeSmallInteger),
+                 newField(u"Population2020", vornFieldTypeInteger), newField(u"Population", vornFieldTypeDouble)}));
+  insert(towns, {{}, 7, 1000, 0.5});
+  const Rearranging limited(workspace_);
+  // Population2020 gets the name of the other, which has another type.
+  EXPECT_EQ(convert(towns, u"Shortened", u"Population2020,Population"), S_OK) << lastError();
+  const auto shortened = openTable(workspace_, u"Shortened");
+  const auto town = getRow(shortened, 1);
+  EXPECT_EQ(valueOf(town, indexOf(shortened, u"Population")).lVal, 1000);
+  EXPECT_EQ(valueOf(town, indexOf(shortened, u"Populati_1")).dblVal, 0.5);
+  // Mayor gets another type.
+  EXPECT_EQ(convert(towns, u"Widened", u"Mayor,Population2020"), S_OK) << lastError();
+  const auto widened = openTable(workspace_, u"Widened");
+  EXPECT_EQ(valueOf(getRow(widened, 1), indexOf(widened, u"Mayor")).lVal, 7);
+  EXPECT_EQ(valueOf(getRow(widened, 1), indexOf(widened, u"Population")).lVal, 1000);
 }
 
 // --- Descriptions of failures --------------------------------------------------------------------

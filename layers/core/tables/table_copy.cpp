@@ -88,16 +88,15 @@ std::vector<CopiedField> namesOfCopied(ITable& source, ITable& target, const Fie
   return copied;
 }
 
-// Assigns the domain to a subtype's field. The workspace gets a copy unless it has the domain.
-void assignDomain(IClassSubtypes& subtypes, int32_t code, BSTR field, const Ref<IDomain>& domain,
-                  IWorkspaceDomains& stored) {
-  const Ref<IDomain> usable = withUsableName(domain, stored, {});
+// Returns the domain, or a copy under a free name. The workspace gets a copy unless it has the domain.
+Ref<IDomain> storeDomain(const Ref<IDomain>& domain, IWorkspaceDomains& stored) {
+  Ref<IDomain> usable = withUsableName(domain, stored, {});
   const BString name = ask(*usable, &IDomain::get_Name);
   Ref<IDomain> known;
   check(stored.get_DomainByName(name, known.out()));
   int32_t id = 0;
   if (!known) check(stored.AddDomain(cloneOf(usable).get(), &id));
-  check(subtypes.putref_Domain(code, field, usable.get()));
+  return usable;
 }
 
 bool holdsSubtypeCodes(IField& field) {
@@ -123,8 +122,8 @@ void copySubtypes(IClassSubtypes& source, IClassSubtypes& target, IFields& sourc
       Ref<IDomain> domain;
       check(source.get_Domain(code, field.from, domain.out()));
       const auto usual = ask(*fieldAt(sourceFields, field.index), &IField::get_Domain);
-      if (domain && domains && !equalObjects(domain.get(), usual.get()))
-        assignDomain(target, code, field.to, domain, *domains);
+      if (domain && !equalObjects(domain.get(), usual.get()))
+        check(target.putref_Domain(code, field.to, (domains ? storeDomain(domain, *domains) : cloneOf(domain)).get()));
     }
   }
   check(target.put_DefaultSubtypeCode(ask(source, &IClassSubtypes::get_DefaultSubtypeCode)));
@@ -178,6 +177,41 @@ void correctNames(IFields& fields, IWorkspace& workspace) {
     check(copy->put_Name(name));
     check(queryOrThrow<IFieldsEdit>(&fields)->putref_Field(i, copy.get()));
   }
+}
+
+std::vector<vornFieldType> typesOf(IFields& fields) {
+  std::vector<vornFieldType> types;
+  for (int32_t i = 0, count = ask(fields, &IFields::get_FieldCount); i < count; ++i)
+    types.push_back(ask(*fieldAt(fields, i), &IField::get_Type));
+  return types;
+}
+
+// Finds the fields of a new table that has renamed some of them. `map` maps them by name. If one field of a type was
+// renamed, the names of the others are no proof, because a name can be shortened to another. So all fields of that type
+// are mapped by their order. Returns the index of a field that is missing, or -1.
+//
+// `isRetyped` says what a name means that a field of another type has now: either the table has changed the type of the
+// field, or another field's name was shortened to this one.
+int32_t mapByType(const std::vector<vornFieldType>& types, const std::vector<vornFieldType>& createdTypes,
+                  bool isRetyped, FieldMap& map) {
+  std::map<vornFieldType, std::vector<int32_t>> from, to;
+  std::map<vornFieldType, int32_t> changed;  // the types, each with one of its fields
+  for (int32_t i = 0; i < std::ssize(types); ++i) {
+    const bool hasOtherType = map[i] >= 0 && createdTypes[map[i]] != types[i];
+    if (map[i] == -1 || hasOtherType) changed.emplace(types[i], i);
+    from[hasOtherType && isRetyped ? createdTypes[map[i]] : types[i]].push_back(i);
+  }
+  for (int32_t i = 0; i < std::ssize(createdTypes); ++i) to[createdTypes[i]].push_back(i);
+  for (const auto& [type, field] : changed) {
+    if (type == vornFieldTypeOID && to[type].empty()) continue;
+    if (from[type].size() != to[type].size()) return field;
+    for (size_t i = 0; i < from[type].size(); ++i) {
+      int32_t& index = map[from[type][i]];
+      if (types[from[type][i]] != type && index != to[type][i]) return field;  // it has not kept its name after all
+      index = to[type][i];
+    }
+  }
+  return -1;
 }
 
 }  // namespace
@@ -339,29 +373,21 @@ Ref<ITable> createWithCorrectNames(IFields& fields, IWorkspace& workspace, const
 
 FieldMap locateInNewTable(IFields& fields, ITable& table) {
   const Ref<IFields> created = ask(table, &ITable::get_Fields);
-  FieldMap map = mapFieldsByName(fields, *created);
-  if (!std::ranges::count(map, -1)) return map;
+  const FieldMap named = mapFieldsByName(fields, *created);
+  if (!std::ranges::count(named, -1)) return named;
 
-  const auto indexesByType = [](IFields& list) {
-    std::map<vornFieldType, std::vector<int32_t>> indexes;
-    for (int32_t i = 0, count = ask(list, &IFields::get_FieldCount); i < count; ++i)
-      indexes[ask(*fieldAt(list, i), &IField::get_Type)].push_back(i);
-    return indexes;
-  };
-  auto createdIndexes = indexesByType(*created);
-  for (const auto& [type, indexes] : indexesByType(fields)) {
-    // If one field of a type was renamed, the names of the others are no proof: a name can be shortened to another.
-    if (std::ranges::none_of(indexes, [&](int32_t i) { return map[i] == -1; })) continue;
-    const std::vector<int32_t>& candidates = createdIndexes[type];
-    if (type == vornFieldTypeOID && candidates.empty()) continue;
-    if (candidates.size() != indexes.size())
-      throw Failure(error::FieldNotFound, ask(*fieldAt(fields, indexes.front()), &IField::get_Name).str());
-    for (size_t i = 0; i < indexes.size(); ++i) {
-      const auto renamed = queryOrThrow<IFieldEdit>(cloneObject(fieldAt(fields, indexes[i]).get()));
-      check(renamed->put_Name(ask(*fieldAt(*created, candidates[i]), &IField::get_Name)));
-      check(queryOrThrow<IFieldsEdit>(&fields)->putref_Field(indexes[i], renamed.get()));
-      map[indexes[i]] = candidates[i];
-    }
+  const std::vector<vornFieldType> types = typesOf(fields), createdTypes = typesOf(*created);
+  FieldMap map = named;
+  if (const int32_t missing = mapByType(types, createdTypes, true, map); missing >= 0) {
+    map = named;
+    if (mapByType(types, createdTypes, false, map) >= 0)
+      throw Failure(error::FieldNotFound, ask(*fieldAt(fields, missing), &IField::get_Name).str());
+  }
+  for (int32_t i = 0; i < std::ssize(map); ++i) {
+    if (map[i] == -1) continue;
+    const auto renamed = queryOrThrow<IFieldEdit>(cloneObject(fieldAt(fields, i).get()));
+    check(renamed->put_Name(ask(*fieldAt(*created, map[i]), &IField::get_Name)));
+    check(queryOrThrow<IFieldsEdit>(&fields)->putref_Field(i, renamed.get()));
   }
   return map;
 }
