@@ -254,7 +254,8 @@ TEST_F(RecordSetTest, IdsAreKeptAcrossTheMoveUnlessTheyAreMissingOrTaken) {
                {{-1, -1, -1, 30}, {1, 2, 3, 4}},
                {{7, 7, 7, 8}, {7, RowPump::kFirstSubstituteId, RowPump::kFirstSubstituteId + 1, 8}},
                {{7, 9, -1, 1LL << 40}, {7, 9, 10, 1LL << 40}},
-               {{7, 0, 0, -1}, {7, 0, 8, 9}}};  // 0 is an id unless the first row has it; others get new ones
+               // 0 is an id unless the first row has it; further rows with 0 get new ids.
+               {{7, 0, 0, -1}, {7, 0, 8, 9}}};
   for (const auto& each : cases) {
     const auto set = visitSet(0, 2);
     Visits visits(set);

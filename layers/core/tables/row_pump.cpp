@@ -55,7 +55,11 @@ int64_t RowPump::insert() {
     ids_ = Ids::New;
   }
   if (ids_ == Ids::New || id == -1) return insertWithNewId();
-  if (!insertWithId(id)) return id == 0 ? insertWithNewId() : insertWithSubstituteId();
+  if (!insertWithId(id)) {
+    if (id != 0) return insertWithSubstituteId();
+    firstTaken_ = lastTaken_ = 0;  // all further rows may have this id
+    return insertWithNewId();
+  }
   if (sawDuplicate_) {
     if (id <= lastTaken_ || id - 1 != lastTaken_) firstTaken_ = id;
     lastTaken_ = id;

@@ -77,8 +77,8 @@ class RowPump {
   FieldPlan plan_;
   PlannedRow filled_;
   Ids ids_;
-  // After the first duplicate id, the pump remembers the latest run of consecutive ids that it inserted. An id in that
-  // run is known to be taken, which saves an insert that would fail.
+  // After the first duplicate id, the pump remembers the latest run of consecutive ids that it inserted or, after a
+  // second row with the id 0, that id. These are known to be taken, which saves an insert that would fail.
   bool sawDuplicate_ = false;
   int64_t firstTaken_ = 1, lastTaken_ = 0;
   int64_t nextSubstitute_ = kFirstSubstituteId;
