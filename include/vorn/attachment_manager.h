@@ -27,7 +27,7 @@ inline constexpr HRESULT AttachmentsNotSupported = static_cast<HRESULT>(0x800403
 struct IEnumAttachment : IUnknown {
   static constexpr Guid iid{"034AA24A-5FC6-476F-8CA2-8374733D71C5"};
   virtual HRESULT Reset() noexcept = 0;
-  // Returns S_FALSE at the end. Only the first attachments, up to 16 MB of data, are read before the first call. Each
+  // Returns S_FALSE at the end. Only the first attachments, about 16 MB of data, are read before the first call. Each
   // of the others is read when its turn comes. If it was deleted before, the result is error::RowNotFound, and the next
   // call continues after it. So delete attachments only after reading them.
   virtual HRESULT Next(IAttachment** attachment) noexcept = 0;

@@ -72,9 +72,9 @@ struct IRow : IRowBuffer {
   // What is stored can be read back unchanged. Store therefore fails with error::FieldNotNullable if a field that is
   // not nullable is null or was never set, with error::FieldError if a string is longer than its field, and with
   // error::ValueTypeMismatch for NaN. Insert cursors and load mode have the same rules. A value that another program
-  // has stored is checked only when it changes. Scratch tables and record sets that own their
-  // rows hold the results of any query, so they accept nulls and strings of any length. Such rows cannot be copied into
-  // other tables.
+  // has stored is checked only when it changes. Scratch tables and record sets that own their rows hold the results of
+  // any query, so they accept nulls and strings of any length. A row with such a value cannot be copied into a table
+  // whose fields do not allow it.
   //
   // After an undo or a rollback, the row first reads its stored values again, except for those that were set since the
   // last Store. If none were set, Store repeats the changes of this row object that were taken back. A row whose insert
