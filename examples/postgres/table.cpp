@@ -16,7 +16,7 @@ vornFieldType fieldTypeOf(std::string_view type) {
   if (type == "integer") return vornFieldTypeInteger;
   if (type == "bigint") return vornFieldTypeBigInteger;
   if (type == "real") return vornFieldTypeSingle;
-  if (type == "double precision") return vornFieldTypeDouble;
+  if (type == "double precision" || type == "numeric") return vornFieldTypeDouble;
   if (type == "timestamp without time zone") return vornFieldTypeDate;
   if (type == "date") return vornFieldTypeDateOnly;
   if (type == "time without time zone") return vornFieldTypeTimeOnly;
@@ -123,13 +123,18 @@ Variant Table::valueOf(const Column& column, const std::optional<std::string>& t
     return shape;
   }
   std::string known = *text;
-  if (column.type == VT_DATE && known.ends_with("infinity"))
-    known = known.front() == '-' ? "0100-01-01" : "9999-12-31";  // the first and the last date that this library has
+  const bool hasYear = column.type == VT_DATE && known.find(':') != 2;  // unlike a time of day
+  // The first and the last date that this library has stand for all dates before and after, which include infinity.
+  if (hasYear && (known < "0100" || known.ends_with("BC")))
+    known = "0100-01-01";
+  else if (hasYear && known.find('-') != 4)
+    known = "9999-12-31";
   else if (column.type != VT_BSTR && known.ends_with("Infinity"))
     known = known.front() == '-' ? "-INF" : "INF";
   const Variant given(utf16(known));
   Variant value;
-  check(VariantChangeTypeEx(&value, &given, kAnyLocale, 0, column.type));
+  if (const HRESULT converted = VariantChangeTypeEx(&value, &given, kAnyLocale, 0, column.type); failed(converted))
+    throw Failure{converted, "The column " + column.name + " has the value " + *text + ", which the library lacks."};
   return value;
 }
 

@@ -5,7 +5,8 @@
 //              such as 'point EPSG:25832'.
 //   shape_box  only with `shape`, of type box and with a GiST index: the bounds of the shapes. It is no field.
 //
-// Columns of any other name are fields. Those of a type that the library lacks become strings.
+// Columns of any other name are fields. Those of type numeric become doubles, which keep 15 digits, and those of a type
+// that the library lacks become strings.
 #pragma once
 
 #include <set>
