@@ -4,8 +4,19 @@
 #include <utility>
 
 namespace vorn::nmea {
+namespace {
 
-void Fix::updateDateTime() noexcept {
+// `next` has a new time, but the date of `last`. Returns how many days must be added to it.
+int daysToAdd(double last, double next) noexcept {
+  constexpr double kHour = 1.0 / 24;
+  const double back = last - next;
+  if (back > 0.5 && back < 1) return 1;           // a new day has begun
+  return back > -1 && back < kHour - 1 ? -1 : 0;  // a late sentence comes from before midnight
+}
+
+}  // namespace
+
+void Fix::updateDateTime(bool isDateNew) noexcept {
   dateTime.reset();
   SystemTime fields = lastValidDateTime;
   if (time) {
@@ -20,8 +31,14 @@ void Fix::updateDateTime() noexcept {
     fields.month = static_cast<int32_t>(*date / 100 % 100);
     fields.year = static_cast<int32_t>(2000 + *date % 100);
   }
-  double converted = 0;
+  double converted = 0, last = 0;
   if (!SystemTimeToVariantTime(fields, converted)) return;
+  // Before the first date, there is only a time of day.
+  if (!isDateNew && SystemTimeToVariantTime(lastValidDateTime, last) && last >= 1) {
+    converted += daysToAdd(last, converted);
+    if (!VariantTimeToSystemTime(converted, fields)) return;
+    if (date) date = fields.day * 10000 + fields.month * 100 + fields.year % 100;
+  }
   dateTime = converted;
   lastValidDateTime = fields;
 }

@@ -19,8 +19,9 @@ struct Satellite {
 
 // All numbers from a receiver or a stream are finite. Lengths are in metres.
 struct Fix {
-  // Recomputes dateTime from `time` and `date`. If one of them is missing, its last valid value is used.
-  void updateDateTime() noexcept;
+  // Recomputes dateTime from `time` and `date`. If one of them is missing, its last valid value is used. Most sentences
+  // have only a time: `isDateNew` is false for them, and `date` then moves to the next day at midnight.
+  void updateDateTime(bool isDateNew) noexcept;
   // Adds or replaces the satellite. If the table is full, the satellite that was updated longest ago is dropped.
   void putSatellite(const Satellite& satellite);
 

@@ -41,7 +41,8 @@ std::u16string connectionStringOf(int32_t port, const std::u16string& options) {
   return u"COM://" + decimalText(port) + options;
 }
 
-// Listens on one port, and evaluates the first line that arrives whole.
+// Listens on one port, and evaluates the first line that arrives whole. Messages of ships' transponders, which begin
+// with "!", do not count: receivers send them between the sentences.
 class NMEAPortDetector final : public Implements<NMEAPortDetector, IStreamingConnectionClient> {
  public:
   static constexpr ClassInfo about{.name = u"NMEAPortDetector"};
@@ -69,7 +70,8 @@ class NMEAPortDetector final : public Implements<NMEAPortDetector, IStreamingCon
       sendsBinary_ |= line.empty() || !nmea::isText(line);
       // The port was opened while the receiver was sending, so the first line may lack its beginning.
       const bool isWhole = std::exchange(hasReceivedLine_, true) || !sentence.empty();
-      if ((isSentence || (isWhole && !sendsBinary_)) && !startsWithSentence_.has_value())
+      const bool isShipMessage = line.starts_with('!');
+      if ((isSentence || (isWhole && !sendsBinary_ && !isShipMessage)) && !startsWithSentence_.has_value())
         startsWithSentence_ = isSentence;
     });
   }

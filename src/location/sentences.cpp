@@ -18,7 +18,8 @@ struct Sentence {
   ReceiverState& state;
   const SteadyTime now;
   Fix& fix = state.fix;
-  std::optional<int32_t> fixMode;  // of a GSA sentence: 2 is two-dimensional, 3 three-dimensional
+  std::optional<int32_t> fixMode;  // of a GSA sentence: 1 is no fix, 2 two-dimensional, 3 three-dimensional
+  bool hasDate = false;
   bool endsGroup = true;
 };
 
@@ -67,7 +68,13 @@ void storeSpeed(Sentence& sentence) {
   if (sentence.fix.speed) *sentence.fix.speed *= kKilometresPerNauticalMile;
 }
 
+void storeDate(Sentence& sentence) {
+  store<&Fix::date>(sentence);
+  sentence.hasDate = sentence.fix.date.has_value();
+}
+
 void readFixMode(Sentence& sentence) { readInto(sentence.fixMode, sentence); }
+bool hasFixMode(const Sentence& sentence) { return sentence.fixMode == 2 || sentence.fixMode == 3; }
 
 // --- Accuracy -------------------------------------------------------------------------------------
 
@@ -80,13 +87,34 @@ void deriveAccuracyFromQuality(Sentence& sentence) {
   if (isMeasured && fix.hdop) fix.horizontalAccuracy = *fix.hdop * kMetresPerDilution;
 }
 
-// Only GGA sentences report the number of satellites. Without them, this is also how a lost fix is noticed.
-void deriveAccuracyFromFixMode(Sentence& sentence) {
+// A receiver sends a GSA sentence for each satellite system, and those of the systems that it does not use have no fix.
+// So the fix is lost only if no system has had one since the previous sentence of the same system.
+bool isOfUnusedSystem(Sentence& sentence) {
+  // Some receivers use the talker GN for all systems. The newer ones of them add the system's number.
+  const std::string_view number = sentence.fields.next();
+  const char system = number.empty() ? sentence.system : number.front();
+  std::string& systems = sentence.state.systemsSinceFix;
+  if (hasFixMode(sentence)) systems = system == 'N' ? std::string() : std::string(1, system);
+  if (sentence.fixMode != 1 || systems.find(system) != systems.npos) return false;
+  systems += system;
+  return sentence.fix.quality.value_or(0) > 0;
+}
+
+// Reads four fields: the dilutions of position, horizontal and vertical, and the system. Only GGA sentences report the
+// number of satellites. Without them, this is also how a lost fix is noticed.
+void storeDilutions(Sentence& sentence) {
   Fix& fix = sentence.fix;
-  const bool hasFix = sentence.fixMode == 2 || sentence.fixMode == 3;
-  const bool lostFix = sentence.fixMode == 1 && !fix.satellitesUsed;
-  if (sentence.state.reportsErrors || !(hasFix || lostFix)) return;
+  const auto pdop = sentence.fields.nextNumber<double>();
+  const auto hdop = sentence.fields.nextNumber<double>();
+  const auto vdop = sentence.fields.nextNumber<double>();
+  if (isOfUnusedSystem(sentence)) return;
+  fix.pdop = pdop;
+  fix.hdop = hdop;
+  fix.vdop = vdop;
+  const bool hasFix = hasFixMode(sentence), lostFix = sentence.fixMode == 1 && !fix.satellitesUsed;
+  if (!(hasFix || lostFix) || (sentence.state.reportsErrors && fix.satellitesUsed)) return;
   fix.quality = hasFix;
+  if (sentence.state.reportsErrors) return;
   fix.horizontalAccuracy = fix.verticalAccuracy = std::nullopt;
   if (!hasFix || !fix.hdop || !fix.vdop) return;
   fix.horizontalAccuracy = *fix.hdop * kMetresPerDilution;
@@ -156,10 +184,9 @@ constexpr Step kGga[] = {store<&Fix::time>,
                          store<&Fix::stationId>,
                          deriveAccuracyFromQuality};
 constexpr Step kGll[] = {storePosition, store<&Fix::time>};
-constexpr Step kGsa[] = {
-    skip<1>, readFixMode, skip<12>, store<&Fix::pdop>, store<&Fix::hdop>, store<&Fix::vdop>, deriveAccuracyFromFixMode};
+constexpr Step kGsa[] = {skip<1>, readFixMode, skip<12>, storeDilutions};
 constexpr Step kGsv[] = {storeSatellites};
-constexpr Step kRmc[] = {store<&Fix::time>, skip<1>, storePosition, storeSpeed, store<&Fix::course>, store<&Fix::date>};
+constexpr Step kRmc[] = {store<&Fix::time>, skip<1>, storePosition, storeSpeed, store<&Fix::course>, storeDate};
 constexpr Step kGst[] = {store<&Fix::time>, skip<4>, storeErrors};
 
 constexpr std::pair<std::string_view, std::span<const Step>> kSentenceTypes[] = {
@@ -181,7 +208,7 @@ bool applySentence(std::string_view line, SteadyTime now, ReceiverState& state) 
     skip<1>(sentence);  // the address
     for (const Step step : stepsFor(line)) step(sentence);
   }
-  state.fix.updateDateTime();
+  state.fix.updateDateTime(sentence.hasDate);
   return sentence.endsGroup;
 }
 

@@ -1,6 +1,7 @@
 // Applies a receiver's sentences to a fix.
 #pragma once
 
+#include <string>
 #include <string_view>
 
 #include "location/fix.h"
@@ -11,6 +12,8 @@ namespace vorn::nmea {
 struct ReceiverState {
   Fix fix;
   bool reportsErrors = false;  // the last GST sentence had both position errors, so dilutions set no accuracy
+  // The systems of the latest GSA sentences: of the last one that had a fix, and of those that followed it without one.
+  std::string systemsSinceFix;
   SteadyTime satellitesPurgedAt = steadyNow();
 };
 

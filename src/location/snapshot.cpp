@@ -162,7 +162,7 @@ class NMEASnapshot final
       if (!forWrittenMembers(fix_, [&](auto& member) { return readMember(*stream, member); }))
         throw Failure(STG_E_READFAULT);
     });
-    fix_.updateDateTime();
+    fix_.updateDateTime(true);
     return result;
   }
 

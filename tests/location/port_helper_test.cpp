@@ -21,14 +21,17 @@ TEST_F(NMEAPortHelperTest, BuildsConnectionStringsFromTheGivenSettings) {
 }
 
 TEST_F(NMEAPortHelperTest, FindsThePortsWhoseFirstWholeLineIsASentence) {
+  const std::string kShipMessage = "!AIVDM,1,1,,B,13aGhtw0R<OJf=6LgQ?Ad1FF05`L,0*3B\r\n";
   Terminal& silent = plugIn(2);
   const std::jthread receivers[] = {
       keepSending(plugIn(255), sentence(kGga) + "noise\r\n"),
       keepSending(plugIn(1), sentence(kGga)),
       keepSending(plugIn(3), "7.038,N*47\r\nnoise\r\n" + sentence(kGga)),
       keepSending(plugIn(4), "$GPGGA,123519\n" + sentence(kGga)),
+      keepSending(plugIn(5), kShipMessage + sentence(kGga)),
+      keepSending(plugIn(6), kShipMessage + "noise\r\n" + sentence(kGga)),
   };
-  EXPECT_EQ(findAtLeast(2), (std::vector{1, 255}));
+  EXPECT_EQ(findAtLeast(3), (std::vector{1, 5, 255}));
   EXPECT_FALSE(silent.isRaw());
 }
 

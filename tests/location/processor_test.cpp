@@ -112,6 +112,36 @@ TEST_F(NMEAProcessorTest, TimeRecoversAfterAnInvalidTimeOrDate) {
   }
 }
 
+// Most receivers send a GGA sentence, which has no date, before the RMC sentence.
+TEST_F(NMEAProcessorTest, ANewDayBeginsAtMidnight) {
+  const std::pair<const char*, const char*> steps[] = {
+      {"GPGGA,235959", "1899-12-30 23:59:59"},
+      {"GPGGA,000000", "1899-12-30 00:00:00"},  // the date is not known yet
+      {"GPRMC,235959,A,,,,,,,281226", "2026-12-28 23:59:59"},
+      {"GPGGA,000000", "2026-12-29 00:00:00"},
+      {"GPGSA,A,3", "2026-12-29 00:00:00"},
+      {"GPGLL,,,,,235959", "2026-12-28 23:59:59"},  // late
+      {"GPGST,000000", "2026-12-29 00:00:00"},
+      {"GPRMC,000000,A,,,,,,,291226", "2026-12-29 00:00:00"},
+      {"GPGGA,120000", "2026-12-29 12:00:00"},
+      {"GPGGA,235959", "2026-12-29 23:59:59"},
+      {"GPRMC,000000,V", "2026-12-30 00:00:00"},  // without a date
+      {"GPRMC,235959,A,,,,,,,311226", "2026-12-31 23:59:59"},
+      {"GPGGA,000001", "2027-01-01 00:00:01"},
+      {"GPRMC,000001,A,,,,,,,010126", "2026-01-01 00:00:01"},  // a date counts in any case
+  };
+  for (const auto& [body, time] : steps) {
+    send(body);
+    EXPECT_EQ(timeOf(snapshot()), time) << body;
+    const auto copy = create<INMEASnapshotNative>(CLSID_NMEASnapshot);
+    std::istringstream form(formOf(snapshot().get()));
+    EXPECT_EQ(copy->Read(&form), S_OK);
+    if (std::string_view(body) != "GPRMC,000000,V") {
+      EXPECT_EQ(timeOf(query<INMEASnapshot>(copy)), time) << body;
+    }
+  }
+}
+
 TEST_F(NMEAProcessorTest, ValidSentencesAreReadAfterDamagedOnes) {
   std::mt19937 random(20);
   constexpr std::string_view kBytes = "$*,,,..-+0123456789eEnaifNSW \r\n\xFF";
@@ -158,6 +188,38 @@ TEST_F(NMEAProcessorTest, NoticesALostFixWithoutGgaSentences) {
   send(kGga);
   send("GLGSA,A,1,,,,,,,,,,,,,,,");
   EXPECT_EQ(value(&INMEASnapshot::get_FixQuality), 1) << "the fix uses the satellites of another system";
+}
+
+// A receiver sends a GSA sentence for each system. Of an unused one, it has no fix and no dilutions.
+TEST_F(NMEAProcessorTest, AFixIsLostOnlyIfNoSystemHasOne) {
+  struct System {
+    std::string talker, number;  // the number is the last field
+  };
+  const std::pair<System, System> receivers[] = {
+      {{"GP", ""}, {"GL", ""}}, {{"GN", ""}, {"GN", ""}}, {{"GN", ",1"}, {"GN", ",2"}}};
+  const auto sendGsa = [&](const System& system, bool hasFix) {
+    send(system.talker + (hasFix ? "GSA,A,3,01,02,03,,,,,,,,,,1.5,0.9,1.2" : "GSA,A,1,,,,,,,,,,,,,,,") + system.number);
+    return value(&INMEASnapshot::get_FixQuality) == 1 && accuracy() == std::pair(423L, 564L) &&
+           value(&INMEASnapshot::get_HDOP) == 0.9;
+  };
+  for (const auto& receiver : receivers) {
+    for (const auto& [hasFirst, hasSecond] : {std::pair(true, false), {false, false}, {false, true}})
+      for (int second = 0; second < 3; ++second) {
+        send(kRmc);
+        sendGsa(receiver.first, hasFirst);
+        EXPECT_EQ(sendGsa(receiver.second, hasSecond), hasFirst || hasSecond) << receiver.first.talker << second;
+      }
+    EXPECT_TRUE(sendGsa(receiver.first, false)) << "the other system's sentence follows";
+  }
+}
+
+TEST_F(NMEAProcessorTest, NoticesALostFixOfAReceiverThatReportsErrors) {
+  for (const bool hasFix : {true, false, true}) {
+    send(hasFix ? "GPGSA,A,3,01,02,03,,,,,,,,,,1.5,0.9,1.2" : "GPGSA,A,1,,,,,,,,,,,,,,,");
+    send("GPGST,123519,,,,,3,4,6");
+    EXPECT_EQ(value(&INMEASnapshot::get_FixQuality), hasFix);
+    EXPECT_EQ(accuracy(), std::pair(500L, 600L));
+  }
 }
 
 TEST_F(NMEAProcessorTest, AppliesTheThresholdAndTheAntennaHeight) {
