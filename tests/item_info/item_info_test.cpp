@@ -1,6 +1,7 @@
 // The members of an item, and what each of its forms keeps of them.
 #include <vorn/streams.h>
 
+#include "framework/cloning/cloning.h"
 #include "item_info/items.h"
 #include "platform/system/locale.h"
 
@@ -265,6 +266,13 @@ TEST(ItemInfoTest, TheTextKeepsWhatItsListsCannotHold) {
     EXPECT_TRUE(equal) << item.text();
     ASSERT_TRUE(ask(*read.info, &IItemInfo::get_SpatialReference));
     EXPECT_EQ(ask(*ask(*read.info, &IItemInfo::get_SpatialReference), &ISpatialReference::get_Name).view(), u"Town");
+  }
+  check(made<ISpatialReferenceMaker>(CLSID_SpatialReferenceFactory)->CreateFromCode(32632, reference.out()));
+  for (const double tolerance : {0.001, 0.25}) {
+    check(query<ISpatialReferenceTolerance>(reference)->put_XYTolerance(tolerance));
+    check(item.info->putref_SpatialReference(reference.get()));
+    EXPECT_TRUE(equalObjects(ask(*fromText(item.text()).info, &IItemInfo::get_SpatialReference).get(), reference.get()))
+        << item.text();
   }
   const Variant object(made<IUnknown>(CLSID_MemoryStream));
   check(properties->SetProperty(u"Stream"_bstr, &object));

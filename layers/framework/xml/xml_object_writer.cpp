@@ -196,7 +196,8 @@ class XmlObjectWriter final : public Implements<XmlObjectWriter, IXMLSerializeDa
       return failed(result) || !elements_[level_].type.empty() ? result : E_FAIL;
     }
     const char* type = xsdTypeOf(isObject ? VARTYPE{VT_UNKNOWN} : value.vt);
-    if (!type) return DISP_E_BADVARTYPE;
+    if (!type)
+      return refuseVerbatim(DISP_E_BADVARTYPE, IXMLSerializeData::iid, u"A value of this type has no XML form.");
     appendTypeAttribute(xml_, scope_.xsd, type);
     switch (value.vt) {
       case VT_BSTR:

@@ -5,6 +5,7 @@
 #include <vorn/persistence.h>
 
 #include "core/text/string_arrays.h"
+#include "framework/cloning/cloning.h"
 #include "framework/text/delimited_list.h"
 #include "framework/text/prefix.h"
 #include "framework/text/text.h"
@@ -43,7 +44,15 @@ void restoreSpatialReference(Exchange& item) {
   Ref<ISpatialReferenceMaker> maker;
   check(create(CLSID_SpatialReferenceFactory, maker));
   // An unknown code leaves the item without a spatial reference. The rest of the item is still of use.
-  static_cast<void>(maker->CreateFromCode(code, item.spatialReference.out()));
+  if (failed(maker->CreateFromCode(code, item.spatialReference.out()))) check(SetErrorInfo(0, nullptr));
+}
+
+// The description holds neither the tolerances nor the resolution.
+bool isHeldByDescription(const Exchange& item) {
+  Exchange restored;
+  restored.referenceDescription = item.referenceDescription;
+  restoreSpatialReference(restored);
+  return equalObjects(restored.spatialReference.get(), item.spatialReference.get());
 }
 
 std::u16string propertyText(const VARIANT& value) {
@@ -176,9 +185,7 @@ void describeWholeObjects(Exchange& item) {
     if (member) check(objects->SetProperty(BString(name), &value));
   };
   if (!isHeldByStrings(item.tags)) add(u"Tags", item.tags);
-  uint32_t code = 0;
-  if (item.spatialReference) static_cast<void>(item.spatialReference->get_FactoryCode(&code));
-  if (code == 0) add(u"SpatialReference", item.spatialReference);
+  if (!isHeldByDescription(item)) add(u"SpatialReference", item.spatialReference);
   add(u"TypeInfo", item.typeInfo);
   add(u"DocumentationInfo", item.documentation);
   add(u"ItemProperties", item.properties);
