@@ -21,6 +21,9 @@ struct IWorkspaceAtomicChanges : IUnknown {
   // Increases whenever rows may have been taken back: by a rollback of any kind, an undo or a redo. Copies of rows that
   // were made before that may hold some that no longer exist.
   virtual HRESULT get_Rollbacks(uint64_t* count) noexcept = 0;
+  // Whether a change is open, or the workspace is writing to its catalog by itself. What is written then must not
+  // depend on copies of rows that other connections may have changed since.
+  virtual HRESULT get_IsChanging(VARIANT_BOOL* isChanging) noexcept = 0;
 };
 
 }  // namespace vorn

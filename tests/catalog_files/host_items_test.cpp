@@ -144,5 +144,52 @@ TEST_F(HostItemsTest, ADatasetKeepsTheTypeThatAHostHasGivenIt) {
   expectType(kFeatureClassItemType, u"Tunnels");
 }
 
+// A client that has enabled the catalog's cache changes a dataset whose item another client has changed meanwhile.
+TEST_F(HostItemsTest, ASchemaChangeKeepsWhatAnotherClientHasStored) {
+  constexpr Guid kMainRoads{"11111111-1111-1111-1111-111111111121"};
+  const auto caching = openWorkspace(folder_.file(), CLSID_ServerWorkspaceFactory);
+  const auto cached = catalogOf(caching);
+  check(query<ICatalogDatasetSchemaCache>(cached)->EnableCache());
+  const auto cachedType = [&](const Guid& item) {
+    Ref<ICatalogItem> found;
+    check(cached->GetItem(item, found.out()));
+    return ask(*found, &ICatalogItem::get_Type);
+  };
+  const auto streets = openTable(caching, u"Streets");
+  const Guid uuid = itemOf(kFeatureClassItemType, u"Streets");
+  ASSERT_EQ(cachedType(uuid), kFeatureClassItemType);
+
+  check(query<ICatalogItemTypesAdmin>(catalog_)->AddItemType(BString(u"Main roads"), kMainRoads, kFeatureClassItemType,
+                                                             Ref<ICatalogItemType>().out()));
+  const auto changed = itemNamed(workspace_, kFeatureClassItemType, u"Streets");
+  check(changed->put_Type(kMainRoads));
+  check(changed->put_URL(BString(u"roads/main")));
+  check(edit_->UpdateItem(changed.get()));
+  const auto expectChanged = [&](const char* after) {
+    const auto item = itemNamed(workspace_, kMainRoads, u"Streets");
+    ASSERT_TRUE(item) << after;
+    EXPECT_EQ(ask(*item, &ICatalogItem::get_UUID), uuid) << after;
+    EXPECT_EQ(ask(*item, &ICatalogItem::get_URL).view(), u"roads/main") << after;
+  };
+  ASSERT_EQ(cachedType(uuid), kFeatureClassItemType) << "the cache is not refreshed by itself";
+  check(streets->AddField(newField(u"Lanes", vornFieldTypeInteger).get()));
+  expectChanged("a schema change");
+  EXPECT_EQ(cachedType(uuid), kMainRoads) << "the cache contains what its own client has written";
+
+  const auto transactions = query<ITransactions>(caching);
+  check(changed->put_URL(BString(u"roads")));
+  check(edit_->UpdateItem(changed.get()));
+  check(changed->put_URL(BString(u"roads/main")));
+  check(edit_->UpdateItem(changed.get()));
+  check(transactions->StartTransaction());
+  check(streets->AddField(newField(u"Tolls", vornFieldTypeInteger).get()));
+  check(transactions->CommitTransaction());
+  expectChanged("a transaction");
+
+  check(edit_->DeleteItem(uuid));
+  check(streets->AddField(newField(u"Bridges", vornFieldTypeInteger).get()));
+  EXPECT_TRUE(itemNamed(workspace_, kFeatureClassItemType, u"Streets")) << "a deleted item is restored";
+}
+
 }  // namespace
 }  // namespace vorn::stored

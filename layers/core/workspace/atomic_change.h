@@ -49,4 +49,12 @@ inline uint64_t rollbacksOf(IUnknown* workspace) noexcept {
   return count;
 }
 
+// See IWorkspaceAtomicChanges::get_IsChanging. Returns true for a workspace that does not implement the interface.
+inline bool isChanging(IUnknown* workspace) noexcept {
+  VARIANT_BOOL changing = VARIANT_TRUE;
+  if (const auto changes = query<IWorkspaceAtomicChanges>(workspace))
+    static_cast<void>(changes->get_IsChanging(&changing));
+  return changing != VARIANT_FALSE;
+}
+
 }  // namespace vorn

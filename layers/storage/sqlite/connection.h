@@ -259,6 +259,8 @@ class Connection {
     ~SchemaPublisher() = default;
   };
   void setPublisher(SchemaPublisher* publisher) noexcept { publisher_ = publisher; }
+  // Whether a Change is open that is no edit operation, or the schema is being published.
+  bool isChanging() const noexcept { return isPublishing_ || openChanges_ > openOperations_; }
 
   // While this exists, some of SQLite's settings (SQLITE_DBCONFIG_...) are on or off. Their change makes SQLite prepare
   // all statements again, which open readers would not survive, so park them before.

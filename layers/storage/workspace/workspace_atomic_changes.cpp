@@ -42,4 +42,8 @@ HRESULT WorkspaceAtomicChanges::get_Rollbacks(uint64_t* count) noexcept {
   return answer(count, connection().rollbacks() + workspace().reversals());
 }
 
+HRESULT WorkspaceAtomicChanges::get_IsChanging(VARIANT_BOOL* isChanging) noexcept {
+  return answer(isChanging, connection().isChanging());
+}
+
 }  // namespace vorn::storage

@@ -22,6 +22,7 @@ class WorkspaceAtomicChanges : public WorkspaceEntry<WorkspaceAtomicChanges, IWo
   HRESULT CommitChange() noexcept override;
   HRESULT RollBackChange() noexcept override;
   HRESULT get_Rollbacks(uint64_t* count) noexcept override;
+  HRESULT get_IsChanging(VARIANT_BOOL* isChanging) noexcept override;
 
  private:
   std::vector<std::unique_ptr<Connection::Change>> changes_;  // the innermost is last

@@ -1,5 +1,7 @@
 // The catalog's tables in memory: the types at all times, and the items and relationships while the cache is enabled.
-// Only then, and outside edits, the copies may lack what other connections have changed since the last refresh.
+// Only then, the copies may lack what other connections have changed since the last refresh. So while the workspace is
+// changing (see IWorkspaceAtomicChanges), the tables are read instead: an edit that relied on an old copy would write
+// its values back.
 //
 //   if (auto type = catalog().cache.FindItemType(uuid)) return *type;  // null if there is no such type
 //   return catalog().itemTypes.first(*workspace, equals(u"UUID", uuid));
@@ -109,19 +111,6 @@ class CatalogCache {
 
   // --- For CatalogState and CatalogChange ------------------------------------------------------------
 
-  // While one exists, items and relationships are read from the tables: an edit that relied on rows that another
-  // connection has changed meanwhile would store wrong values, such as paths.
-  class Pause {
-   public:
-    explicit Pause(CatalogCache& cache) noexcept : cache_(cache) { ++cache_.pauses_; }
-    ~Pause() { --cache_.pauses_; }
-    Pause(const Pause&) = delete;
-    Pause& operator=(const Pause&) = delete;
-
-   private:
-    CatalogCache& cache_;
-  };
-
   // Calls reset if the workspace has rolled anything back since the last call.
   void checkForRollbacks(IWorkspace& workspace);
   // Grows with every item or relationship that is read or removed, and when types have changed.
@@ -157,7 +146,6 @@ class CatalogCache {
   bool isEnabled_ = false;
   bool isSuppressed_ = false;
   bool haveTypesChanged_ = false;  // since they were last loaded
-  int pauses_ = 0;
   uint64_t version_ = 0;
   uint64_t rollbacks_ = 0;  // of the workspace, at the last check
   // The copies of the tables. Each has a timestamp object from the first attempt to load it until it is dropped.

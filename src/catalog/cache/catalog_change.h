@@ -17,7 +17,7 @@ namespace vorn::catalog {
 class CatalogChange {
  public:
   explicit CatalogChange(CatalogState& catalog)
-      : catalog_(catalog), pause_(catalog.cache), workspace_(catalog.workspace()), version_(catalog.cache.version()) {
+      : catalog_(catalog), workspace_(catalog.workspace()), version_(catalog.cache.version()) {
     change_.emplace(workspace_.get());
   }
   ~CatalogChange() {
@@ -38,7 +38,6 @@ class CatalogChange {
 
  private:
   CatalogState& catalog_;
-  const CatalogCache::Pause pause_;
   const Ref<IWorkspace> workspace_;
   const uint64_t version_;
   std::optional<AtomicChange> change_;

@@ -4,6 +4,7 @@
 #include "catalog/cache/catalog_cache.h"
 #include "catalog/cache/uncached_types.h"
 #include "catalog/dataset/catalog_state.h"
+#include "core/workspace/atomic_change.h"
 #include "platform/or_throw.h"
 
 namespace vorn::catalog {
@@ -43,12 +44,12 @@ bool isOneEnd(vornRelationshipDirection direction) {
 
 bool CatalogCache::prepareTypes() {
   const auto workspace = catalog_.workspace();
-  if (!itemTypes_ || !relationshipTypes_ || !isEnabled_ || pauses_) load(*workspace, kTypeTables);
+  if (!itemTypes_ || !relationshipTypes_ || !isEnabled_ || isChanging(workspace.get())) load(*workspace, kTypeTables);
   return itemTypes_ && relationshipTypes_;
 }
 
 bool CatalogCache::prepareItems() {
-  if (!isEnabled_ || pauses_ || !prepareTypes()) return false;
+  if (!isEnabled_ || isChanging(catalog_.workspace().get()) || !prepareTypes()) return false;
   if (!hasItems()) load(*catalog_.workspace(), kAllTables);
   return itemTypes_ && relationshipTypes_ && hasItems();
 }
