@@ -7,6 +7,7 @@
 #include <vorn/streams.h>
 #include <vorn/table_naming.h>
 
+#include "catalog/cache/catalog_change.h"
 #include "catalog/dataset/catalog_dataset.h"
 #include "catalog/dataset/conditions.h"
 #include "catalog/dataset/list_searches.h"
@@ -339,14 +340,15 @@ HRESULT CatalogInternals::GetContingentValues(BSTR table, IByteBufferStream** va
 HRESULT CatalogInternals::SetContingentValues(BSTR table, const VARIANT* values) noexcept {
   if (view(table).empty() || !values) return refuse<ICatalogDatasetImpl>(E_INVALIDARG);
   return attempt<ICatalogDatasetImpl>([&] {
+    CatalogChange change(catalog());
     const std::u16string isSought = canHaveContingentValues(catalog(), view(table));
     if (!firstItem(catalog(), isSought, c_fnCatalogItemsUUID))
       throw Failure(error::ItemNotFound, std::u16string(view(table)));
-    const Ref<IWorkspace> workspace = catalog().workspace();
-    const Ref<ITable> items = catalog().items.open(*workspace);
+    IWorkspace& workspace = change.workspace();
+    const Ref<ITable> items = catalog().items.open(workspace);
     int32_t column = fieldIndex(*items, c_fnCatalogItemsItemContingentValues);
     if (column < 0) {
-      if (ask(*workspace, &IWorkspace::get_Type) != vornLocalDatabaseWorkspace ||
+      if (ask(workspace, &IWorkspace::get_Type) != vornLocalDatabaseWorkspace ||
           !hasValue(items->AddField(newField(c_fnCatalogItemsItemContingentValues, vornFieldTypeBlob).get())))
         throw Failure(error::NotSupported, u"The catalog has no column for contingent values.");
       column = fieldIndex(*items, c_fnCatalogItemsItemContingentValues);
@@ -355,6 +357,7 @@ HRESULT CatalogInternals::SetContingentValues(BSTR table, const VARIANT* values)
     check(row->put_Value(column, values));
     check(
         items->UpdateSearchedRows(newFilterForChange(c_fnCatalogItemsItemContingentValues, isSought).get(), row.get()));
+    change.commit();
   });
 }
 
