@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <numeric>
 
+#include <vorn/errors.h>
 #include <vorn/geometry.h>
 
 #include "core/errors.h"
@@ -50,6 +51,26 @@ FieldMap mapFieldsByName(IFields& source, IFields& target) {
     map[from] = name.empty() || isTaken ? findUnmappedField(target, name.view(), map) : to;
   }
   return map;
+}
+
+void requireCommonField(IFields& ofRow, IFields& ofTable) {
+  if (&ofRow == &ofTable) return;
+  // Ids, shapes and their measures have usual names, and say nothing about the other fields.
+  const auto isOrdinary = [](IField& field) {
+    const vornFieldType type = ask(field, &IField::get_Type);
+    return !isIdType(type) && type != vornFieldTypeGeometry && ask(field, &IField::get_Editable);
+  };
+  std::u16string missing;
+  for (int32_t i = 0, count = ask(ofRow, &IFields::get_FieldCount); i < count; ++i) {
+    const Ref<IField> field = fieldAt(ofRow, i);
+    if (!isOrdinary(*field)) continue;
+    const BString name = ask(*field, &IField::get_Name);
+    if (fieldIndexOf(ofTable, name.view()) >= 0) return;
+    missing.append(missing.empty() ? u"" : u", ").append(name.view());
+  }
+  for (int32_t i = 0, count = missing.empty() ? 0 : ask(ofTable, &IFields::get_FieldCount); i < count; ++i)
+    if (isOrdinary(*fieldAt(ofTable, i)))
+      throw Failure(error::FieldNotFound, u"The table has none of the row's fields: " + missing);
 }
 
 FieldMap composed(FieldMap first, const FieldMap& second) {

@@ -14,6 +14,9 @@ using FieldMap = std::vector<int32_t>;
 
 // Matches fields by name, ignoring case. Throws on a failure.
 FieldMap mapFieldsByName(IFields& source, IFields& target);
+// Call this before a row is inserted into a table of other fields. Throws error::FieldNotFound if the row has ordinary
+// fields and the table has, too, but none of them in common: all values would be lost.
+void requireCommonField(IFields& ofRow, IFields& ofTable);
 // Follows the first map, and then the second.
 FieldMap composed(FieldMap first, const FieldMap& second);
 

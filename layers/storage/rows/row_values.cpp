@@ -5,6 +5,7 @@
 #include <vorn/errors.h>
 
 #include "core/schema/field_lookup.h"
+#include "core/tables/row_copy.h"
 
 namespace vorn::storage {
 
@@ -52,6 +53,7 @@ void RowValues::copy(IRowBuffer& buffer) {
 
 // Fields are matched by name, because the buffer may predate a schema change or belong to another table.
 void RowValues::matchFields(IFields& fields, std::span<const int32_t> slotOfField) {
+  requireCommonField(fields, *table_->fieldObjects);
   given_ = &fields;
   slotOfField_.assign(table_->fields.size(), -1);
   for (size_t i = 0; i < table_->fields.size(); ++i) {

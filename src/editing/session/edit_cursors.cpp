@@ -6,6 +6,7 @@
 
 #include "core/errors.h"
 #include "core/schema/field_lookup.h"
+#include "core/tables/row_copy.h"
 #include "core/tables/searches.h"
 #include "core/workspace/transacted_change.h"
 #include "framework/text/utf8.h"
@@ -326,6 +327,7 @@ HRESULT EditInsertCursor::insert(IRowBuffer* buffer, VARIANT* oid, bool keepsGlo
   if (!buffer) return E_POINTER;
   return attempt<ICursor>([&] {
     requireValid();
+    requireCommonField(*ask(*buffer, &IRowBuffer::get_Fields), *fields());
     Variant id;
     TransactedChange change(edits_->table().workspace);
     notices_.onInserting(*buffer);

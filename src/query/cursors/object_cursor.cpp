@@ -13,6 +13,7 @@
 #include "core/schema/stored_values.h"
 #include "core/tables/cursors.h"
 #include "core/tables/new_ids.h"
+#include "core/tables/row_copy.h"
 #include "core/workspace/workspaces.h"
 #include "platform/answer.h"
 #include "platform/values/variant.h"
@@ -184,6 +185,7 @@ HRESULT ObjectCursor::insert(IRowBuffer* buffer, Keep keep, VARIANT* oid) noexce
     // Read the flag first, because projecting the buffer's shape may clear it.
     const auto tracking = query<IRowReplicaTracking>(buffer);
     const bool isUnchanged = tracking && ask(*tracking, &IRowReplicaTracking::get_IsUnchanged);
+    requireCommonField(*ask(*buffer, &IRowBuffer::get_Fields), *ask(*table_, &ITable::get_Fields));
     row = makeRow(buffer, keep, isStored);
     copyOwnerFlags(buffer, row.get());
     projectToOwnClass(buffer);
