@@ -101,7 +101,8 @@ namespace SqlParse {
 std::vector<std::u16string> ParseTableList(std::u16string_view tables);
 
 // The reserved words, in upper case, which cannot name a table or field; the characters that are invalid anywhere
-// in a name; and those that are invalid at its start.
+// in a name; and those that are invalid at its start. Whoever corrects names uses these lists, and so do the workspaces
+// that refuse them. A longer list here would rename fields that every table accepts, such as Date.
 std::span<const std::u16string> GetKeywords();
 std::u16string_view GetInvalidCharacters() noexcept;
 std::u16string_view GetInvalidStartingCharacters() noexcept;

@@ -13,6 +13,7 @@
 
 #include "core/schema/field_types.h"
 #include "core/schema/stored_values.h"
+#include "core/sql/new_names.h"
 #include "core/sql/sql.h"
 #include "framework/text/text.h"
 #include "framework/text/utf8.h"
@@ -171,15 +172,9 @@ vornFieldType foreignType(vornFieldType type) {
   return type;
 }
 
-// Clients put names into SQL unquoted, so a name that needs quotes could change the meaning of a statement.
 void requireName(std::u16string_view name, HRESULT invalid, HRESULT keyword) {
-  const auto inside = [&](std::u16string_view characters) {
-    return name.find_first_of(characters) != std::u16string_view::npos;
-  };
-  if (name.empty() || inside(SqlParse::GetInvalidCharacters()) || inside(u".\"") ||
-      SqlParse::GetInvalidStartingCharacters().find(name[0]) != std::u16string_view::npos)
-    throw Failure(invalid, std::u16string(name));
-  if (sqlName(name) != name) throw Failure(keyword, std::u16string(name));
+  const NameFault fault = faultOfNewName(name);
+  if (fault != NameFault::None) throw Failure(fault == NameFault::Keyword ? keyword : invalid, std::u16string(name));
 }
 
 // The engine's own statements use these names beside those of the fields.

@@ -4,6 +4,8 @@
 #include <vorn/names.h>
 #include <vorn/sql_dictionary.h>
 
+#include "core/schema/field_lookup.h"
+#include "core/sql/new_names.h"
 #include "core/sql/sql.h"
 #include "framework/cloning/cloning.h"
 
@@ -35,7 +37,7 @@ void checkNamingRules(IFields& fields) {
   check(rules->CheckFields(&fields));
 }
 
-void makeNamesValid(IFields& fields, IPropertySet* originalNames) {
+void makeNamesValid(IFields& fields, IPropertySet& originalNames) {
   // The checker has conventions for the name of an ObjectID field, which do not apply here.
   const Ref<IFields> plain = copyOfFields(fields);
   const int32_t oid = FieldRoles(*plain).oid;
@@ -47,8 +49,13 @@ void makeNamesValid(IFields& fields, IPropertySet* originalNames) {
   for (int32_t i = 0, count = ask(*fixed, &IFields::get_FieldCount); i < count; ++i) {
     const Ref<IField> given = fieldAt(fields, i);
     Ref<IField> valid = fieldAt(*fixed, i);
-    const BString givenName = ask(*given, &IField::get_Name), validName = ask(*valid, &IField::get_Name);
-    if (const Variant original(givenName); originalNames) check(originalNames->SetProperty(validName, &original));
+    const BString givenName = ask(*given, &IField::get_Name);
+    // The checker also replaces characters that are neither letters nor digits, such as the sign in Price_€.
+    const bool isValid =
+        faultOfNewName(givenName.view()) == NameFault::None && fieldIndexOf(fields, givenName.view()) == i;
+    const BString validName = isValid ? givenName : ask(*valid, &IField::get_Name);
+    const Variant original(givenName);
+    check(originalNames.SetProperty(validName, &original));
     if (validName.view() == givenName.view()) continue;
     // The checker may also have made a field the ObjectID, but a collection can hold only one.
     if (oid != -1) {

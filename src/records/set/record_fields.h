@@ -14,8 +14,8 @@ Ref<IFields> copyOfFields(IFields& fields);
 // Asks the naming rules whether a new table may have these fields.
 void checkNamingRules(IFields& fields);
 
-// Replaces each field whose name is not valid in SQL by a renamed copy. `originalNames` may be null. It receives a
-// property for every field, which has the valid name and holds the former one.
-void makeNamesValid(IFields& fields, IPropertySet* originalNames);
+// Replaces each field whose name a new table would refuse by a renamed copy. `originalNames` receives a property for
+// every field, which has the valid name and holds the former one.
+void makeNamesValid(IFields& fields, IPropertySet& originalNames);
 
 }  // namespace vorn

@@ -1,5 +1,6 @@
 #include "records/set/record_loader.h"
 
+#include "framework/cloning/cloning.h"
 #include "records/set/record_fields.h"
 #include "records/set/record_set.h"
 #include "records/values/value_exchange.h"
@@ -10,8 +11,12 @@ namespace {
 Ref<IFields> namedForLoading(RecordSetState& state, IFields& given, LoadedNames names) {
   if (names == LoadedNames::Keep) return &given;
   Ref<IFields> fields = copyOfFields(given);
-  makeNamesValid(*fields, names == LoadedNames::ValidateAndRecord ? state.names.entries.get() : nullptr);
-  check(state.transformers.setFieldNames(state.names.entries.get()));
+  // The transformers find the fields by their original names, also if the caller does not want to know them.
+  Ref<IPropertySet> originalNames = state.names.entries;
+  if (names == LoadedNames::Validate) originalNames = cloneOf(originalNames);
+  if (!originalNames) originalNames = createOrThrow<IPropertySet>(CLSID_PropertySet);
+  makeNamesValid(*fields, *originalNames);
+  check(state.transformers.setFieldNames(originalNames.get()));
   return fields;
 }
 

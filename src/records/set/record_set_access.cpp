@@ -76,7 +76,7 @@ HRESULT RecordSetTransfer::InitFromFields(IFields* fields, IPropertySet** nameMa
   if (!fields) return E_POINTER;
   return guard([&] {
     const Ref<IPropertySet>& names = state().names.entries;
-    makeNamesValid(*fields, names.get());
+    makeNamesValid(*fields, *names);
     check(state().transformers.setFieldNames(names.get()));
     RecordLoader(recordSet(), *fields, {.names = LoadedNames::Keep}).commit();
     if (nameMap) check(answer(nameMap, names));

@@ -83,8 +83,8 @@ class FieldChecker final : public Implements<FieldChecker, IFieldChecker, IField
   uint32_t evaluateTableName(const std::u16string& name) const;
 
   bool isKeyword(std::u16string_view name) const;
-  bool isBad(int32_t codePoint, bool atStart) const noexcept;
-  bool hasBadCharacter(std::u16string_view name, vornNameKind kind) const noexcept;
+  bool isBad(int32_t codePoint, bool atStart, bool allowsSigns = false) const noexcept;
+  bool hasBadCharacter(std::u16string_view name, vornNameKind kind) const;
   bool isDelimited(std::u16string_view name) const noexcept;
   bool hasStrayQuote(std::u16string_view name, vornNameKind kind) const noexcept;
   std::optional<std::u16string> storedName(const std::u16string& name, vornNameKind kind) const;

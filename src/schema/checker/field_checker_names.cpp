@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "core/sql/new_names.h"
 #include "framework/text/utf8.h"
 #include "schema/checker/field_checker.h"
 
@@ -66,21 +67,23 @@ bool FieldChecker::isKeyword(std::u16string_view name) const {
   return hasValue(dictionary_->IsKeyword(BString(name), &is)) && is;
 }
 
-// An unpaired surrogate is not a letter, so it needs no test of its own.
-bool FieldChecker::isBad(int32_t codePoint, bool atStart) const noexcept {
+bool FieldChecker::isBad(int32_t codePoint, bool atStart, bool allowsSigns) const noexcept {
   const bool isMark = !atStart && u_charType(codePoint) == U_NON_SPACING_MARK;
-  if (!u_isalnum(codePoint) && !isAsciiPunctuation(codePoint) && !isMark) return true;
+  const bool isSign = allowsSigns && !U_IS_SURROGATE(codePoint);
+  if (!u_isalnum(codePoint) && !isAsciiPunctuation(codePoint) && !isMark && !isSign) return true;
   const CharacterSet& set = usesCustomSet_ ? customSet_ : ruleSet_;
   const std::u16string& invalid = atStart ? set.invalidAtStart : set.invalid;
   return codePoint <= 0xFFFF && invalid.find(static_cast<char16_t>(codePoint)) != invalid.npos;
 }
 
-bool FieldChecker::hasBadCharacter(std::u16string_view name, vornNameKind kind) const noexcept {
+bool FieldChecker::hasBadCharacter(std::u16string_view name, vornNameKind kind) const {
+  // A workspace with name rules stores a name like Price_€ as it is.
+  const bool allowsSigns = nameRules_ && faultOfNewName(name) == NameFault::None;
   for (size_t i = 0; i < name.size();) {
     const bool atStart = i == 0;
     int32_t codePoint = 0;
     U16_NEXT(name.data(), i, name.size(), codePoint);
-    if (isBad(codePoint, atStart)) return true;
+    if (isBad(codePoint, atStart, allowsSigns)) return true;
   }
   return hasStrayQuote(name, kind);
 }

@@ -1,0 +1,126 @@
+// Rows that left their table in a record set, a document or a copy, and are appended to a table of the same fields.
+#include <vorn/field_checker.h>
+
+#include "record_set_forms/forms.h"
+#include "serializers/documents.h"
+
+namespace vorn::stored {
+namespace {
+
+// Standard SQL reserves some of these names, and others have signs, but every workspace accepts them.
+Ref<ITable> visitsIn(const Ref<IWorkspace>& workspace) {
+  const auto fields =
+      newFields({newField(u"ID", vornFieldTypeOID), newField(u"Date", vornFieldTypeDate),
+                 newField(u"Time", vornFieldTypeTimeOnly), newField(u"Size", vornFieldTypeDouble),
+                 newField(u"Level", vornFieldTypeInteger), newField(u"Zone", vornFieldTypeString, 10),
+                 newField(u"Value", vornFieldTypeBigInteger), newField(u"User", vornFieldTypeString, 10),
+                 newField(u"Fläche_m²", vornFieldTypeDouble), newField(u"Preis_€", vornFieldTypeDouble)});
+  const auto table = newTable(workspace, u"Visits", fields);
+  insert(table,
+         {{}, Variant::ofDate(45000.5), Variant::ofDate(0.25), 2.5, 3, u"north", int64_t{1} << 40, u"Ann", 7.5, 9.99});
+  return table;
+}
+
+void append(const Ref<ICursor>& rows, const Ref<ITable>& table) {
+  const auto cursor = openInsert(table);
+  while (const auto row = next(rows)) EXPECT_EQ(cursor->InsertRow(row.get(), Variant().out()), S_OK) << lastError();
+  EXPECT_EQ(cursor->Flush(), S_OK);
+}
+
+Snapshot withoutIds(Snapshot rows) {
+  for (auto& row : rows) row.erase(u"ID");
+  return rows;
+}
+
+TEST_F(RecordSetFormsTest, RowsReturnToTheirTableWithAllValues) {
+  for (const Guid& kind : {CLSID_LocalWorkspaceFactory, CLSID_ServerWorkspaceFactory, CLSID_FolderWorkspaceFactory}) {
+    const auto file = newWorkspace(folder.file(("kind" + std::to_string(kind.Data1) + ".db").c_str()), kind);
+    const auto table = visitsIn(file);
+    const Snapshot expected = withoutIds(snapshotOf(table));
+    const auto set = recordSetOf(table), detached = recordSetOf(table), loaded = emptyRecordSet(),
+               streamed = emptyRecordSet();
+    check(detached->Detach());
+    check(readElement(loaded, elementOf(set)));
+    check(loadStream(streamed, streamOf(set)));
+    const std::string json = jsonOf(set);
+    const std::pair<const char*, Ref<IRecordSet2>> forms[] = {
+        {"detached", detached},
+        {"XML", loaded},
+        {"stream", streamed},
+        {"JSON", JsonInput(json).set},
+        {"JSON with the table's fields", JsonInput(json, ask(*table, &ITable::get_Fields)).set}};
+    for (const auto& [form, copy] : forms) {
+      SCOPED_TRACE(form);
+      check(table->DeleteSearchedRows(nullptr));
+      Ref<ICursor> rows;
+      check(copy->Search(VARIANT_TRUE, rows.out()));
+      append(rows, table);
+      EXPECT_TRUE(sameRows(snapshotOf(table), expected));
+    }
+  }
+}
+
+TEST_F(RecordSetFormsTest, AFieldCheckerKeepsTheNamesThatTheTargetAccepts) {
+  const auto table = visitsIn(workspace);
+  const auto checker = create<IFieldChecker>(CLSID_FieldChecker);
+  const auto target = newWorkspace(folder.file("target.db"));
+  check(checker->putref_InputWorkspace(workspace.get()));
+  check(checker->putref_ValidateWorkspace(target.get()));
+  Ref<IEnumFieldError> errors;
+  Ref<IFields> fields;
+  ASSERT_EQ(checker->Validate(ask(*table, &ITable::get_Fields).get(), errors.out(), fields.out()), S_OK);
+  EXPECT_FALSE(errors);
+  const auto copy = newTable(target, u"Copy", fields);
+  append(search(table), copy);
+  EXPECT_TRUE(sameRows(snapshotOf(copy), snapshotOf(table)));
+}
+
+// The fields of a saved join have other names than those of the join.
+TEST_F(RecordSetFormsTest, ARowWithoutAnyFieldOfTheTableIsRefused) {
+  const auto source = seededTable(scratch, u"Joined", {.rows = 1, .hasShape = false, .hasJoinedNames = true});
+  const auto file = newWorkspace(folder.file("folder.db"), CLSID_FolderWorkspaceFactory);
+  for (const auto& target : {workspace, file}) {
+    Ref<ITable> saved;
+    ASSERT_EQ(recordSetOf(source)->SaveAsTable(target.get(), BString(u"Saved"), saved.out()), S_OK) << lastError();
+    const auto rows = search(source);
+    const auto row = next(rows);
+    const auto session = query<IWorkspaceEdit>(target);
+    for (const bool isEditing : {false, true}) {
+      if (isEditing) check(session->StartEditing());
+      const auto cursor = openInsert(saved);
+      EXPECT_EQ(cursor->InsertRow(row.get(), Variant().out()), error::FieldNotFound);
+      EXPECT_NE(lastError().find("T.Small, T.Whole"), std::string::npos);
+      EXPECT_EQ(snapshotOf(saved).size(), 1u);
+    }
+    check(session->StopEditing(VARIANT_FALSE));
+  }
+  check(query<IDataset>(source)->Delete());
+
+  // Shapes alone may be copied to a class that has nothing else.
+  const auto features = seededTable(workspace, u"Things", {.rows = 1});
+  const auto shapes =
+      newTable(workspace, u"Shapes",
+               newFields({newField(u"OBJECTID", vornFieldTypeOID), newShapeField(u"Shape", vornGeometryPolygon)}));
+  append(search(features), shapes);
+}
+
+// A record set is detached with valid names, but its transformers know the original ones.
+TEST_F(RecordSetFormsTest, TimesAreShiftedUnderTheirOldNames) {
+  const auto table = newTable(scratch, u"Visits",
+                              newFields({newField(u"ID", vornFieldTypeOID), newField(u"T.Seen", vornFieldTypeDate)}));
+  insert(table, {{}, Variant::ofDate(45000)});
+  const auto utc = create<ITimeReference>(CLSID_TimeReference), tokyo = create<ITimeReference>(CLSID_TimeReference);
+  check(tokyo->put_TimeZoneName(BString(u"Asia/Tokyo")));
+  const auto transformer = create<ITimeValueTransformer>(CLSID_TimeValueTransformer);
+  check(transformer->SetTimeFields(BString(u"T.Seen"), nullptr, utc.get(), tokyo.get(), nullptr));
+  const auto set = recordSetOf(table);
+  check(query<IRecordSetInitImpl>(set)->AttachListener(transformer.get()));
+  const Snapshot expected(1, {{u"T_Seen", Variant::ofDate(45000 + 9 / 24.0)}});
+  EXPECT_TRUE(sameRows(snapshotOf(set), expected));
+  check(set->Detach());
+  EXPECT_TRUE(sameRows(snapshotOf(set), expected));
+  check(query<IDataset>(table)->Delete());
+}
+
+}  // namespace
+}  // namespace vorn::stored
