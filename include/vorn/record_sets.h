@@ -136,9 +136,10 @@ struct IRecordSetInitImpl : IUnknown {
   // Such a record set can be written out once, but not searched.
   virtual HRESULT SetSourceIdEnumerator(IEnumIdsAndRows* enumerator, IFields* fields) noexcept = 0;
   // If the object implements IEnumConnections, its connections that implement IRecordProgress become listeners. If
-  // it implements IValueTransformer, it becomes the first transformer. Transformers convert each row once: a
-  // source's rows when they are read, and own rows when they are inserted. One that is attached after CreateTable or
-  // a load converts the own rows only when they are detached.
+  // it implements IValueTransformer, it becomes the first transformer. Transformers convert each row once: the rows of
+  // a table or query when they are read, and own rows when they are inserted. One that is attached after CreateTable or
+  // a load converts the own rows only when they are detached, and so are the rows of a caller's cursor, whose objects
+  // the caller may still use.
   virtual HRESULT AttachListener(IUnknown* object) noexcept = 0;
   // Moves the rows that are in memory to the record set's own table. After a failure they are still in memory.
   virtual HRESULT MaterializeTable() noexcept = 0;

@@ -47,7 +47,8 @@ struct ITimeValueTransformer : IValueTransformer {
 
 // --- Optional interfaces of a host's rows --------------------------------------------------------
 
-// A transformer writes converted values through this interface, as well as through IRowBufferImpl.
+// A transformer writes converted values through this interface, as well as through IRowBufferImpl. TransformRowInPlace
+// fails for a row that has a field to convert and neither of the two.
 struct IRowValueWriter : Unused<IUnknown, 3, 3> {
   static constexpr Guid iid{"28371ECC-D7AE-46E4-B40D-F5E8871CAFA1"};
   virtual HRESULT WriteValue(int32_t index, const VARIANT* value) noexcept = 0;

@@ -3,20 +3,25 @@
 //   class ViewRow final : public WrappingRow<ViewRow, WrappingRowResults{.edit = E_FAIL}, IViewRowImpl> {
 //    public:
 //     static constexpr ClassInfo about{.name = u"ViewRow"};
-//     HRESULT get_Value(int32_t index, VARIANT* value) noexcept override {  // serves all four row interfaces
-//       return innerRow()->get_Value(map_[index], value);
-//     }
+//     HRESULT readValue(int32_t index, VARIANT* value) noexcept { return innerRow()->get_Value(map_[index], value); }
 //
 // A recycling cursor calls setInnerRow again for each row. That allocates nothing.
+//
+// A value transformer can replace values of such a row through IRowValueWriter. They are kept here, because the inner
+// row may be shared, and would store them. They apply only until the next call of setInnerRow.
 #pragma once
+
+#include <map>
 
 #include <vorn/errors.h>
 #include <vorn/feature_edits.h>
 #include <vorn/rows.h>
 #include <vorn/tables.h>
+#include <vorn/value_transformers.h>
 
 #include "platform/answer.h"
 #include "platform/component.h"
+#include "platform/values/variant.h"
 
 namespace vorn {
 
@@ -63,15 +68,25 @@ struct ReadOnlyRow64 {
 
 }  // namespace wrapping
 
-// The class supplies get_Value, and calls setUp and setInnerRow. It implements the interfaces of a feature only while
+// The class supplies readValue, and calls setUp and setInnerRow. It implements the interfaces of a feature only while
 // the inner row is one. `Others` are further entries of its interface list.
 template <class Self, WrappingRowResults kResults, class... Others>
-class WrappingRow : public Implements<Self, Also<IRow, IFeature>, Also<IRowBuffer, IFeature>, Also<IObject, IFeature>,
-                                      wrapping::ReadOnlyRow64<kResults>, When<wrapping::ReadOnlyFeature<kResults>>,
-                                      When<wrapping::ReadOnlyBuffer<kResults>>, When<IFeatureDraw>, Others...> {
+class WrappingRow
+    : public Implements<Self, Also<IRow, IFeature>, Also<IRowBuffer, IFeature>, Also<IObject, IFeature>,
+                        wrapping::ReadOnlyRow64<kResults>, When<wrapping::ReadOnlyFeature<kResults>>,
+                        When<wrapping::ReadOnlyBuffer<kResults>>, When<IFeatureDraw>, IRowValueWriter, Others...> {
  public:
   bool offers(const IUnknown*) const noexcept { return feature_ != nullptr; }
 
+  HRESULT get_Value(int32_t index, VARIANT* value) noexcept override {  // serves all four row interfaces
+    if (!replaced_.empty())
+      if (const auto found = replaced_.find(index); found != replaced_.end()) return answer(value, found->second);
+    return static_cast<Self*>(this)->readValue(index, value);
+  }
+  HRESULT WriteValue(int32_t index, const VARIANT* value) noexcept override {
+    if (index < 0 || !value) return E_POINTER;
+    return guard([&] { replaced_.insert_or_assign(index, Variant(*value)); });
+  }
   HRESULT get_Fields(IFields** fields) noexcept override {
     return fields_ ? answer(fields, fields_) : ofInner(&IRow::get_Fields, fields);
   }
@@ -108,6 +123,7 @@ class WrappingRow : public Implements<Self, Also<IRow, IFeature>, Also<IRowBuffe
     fields_ = fields;
   }
   void setInnerRow(IRow* row) noexcept {
+    replaced_.clear();
     if (row == inner_.get()) return;
     inner_ = row;
     feature_ = query<IFeature>(row);
@@ -133,6 +149,7 @@ class WrappingRow : public Implements<Self, Also<IRow, IFeature>, Also<IRowBuffe
   Ref<IFields> fields_;
   Ref<IRow> inner_;
   Ref<IFeature> feature_;
+  std::map<int32_t, Variant> replaced_;  // by field
 };
 
 }  // namespace vorn

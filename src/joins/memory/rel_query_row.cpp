@@ -23,7 +23,7 @@ HRESULT RelQueryRow::Init(IRow* source, IRow* destination, VARIANT_BOOL wasDesti
   return S_OK;
 }
 
-HRESULT RelQueryRow::get_Value(int32_t index, VARIANT* value) noexcept {
+HRESULT RelQueryRow::readValue(int32_t index, VARIANT* value) noexcept {
   const joins::JoinedFields* const fields = kind_.fields.get();
   if (!fields || index < 0 || index >= std::ssize(fields->map)) return refuse<IRowBuffer>(E_FAIL);
   if (!value) return E_POINTER;

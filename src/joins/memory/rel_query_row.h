@@ -31,7 +31,7 @@ class RelQueryRow final : public WrappingRow<RelQueryRow, WrappingRowResults{}, 
                IFields* destinationFields, VARIANT_BOOL hasObjectIds, const int32_t* map, int32_t fieldCount,
                ITable* table) noexcept override;
 
-  HRESULT get_Value(int32_t index, VARIANT* value) noexcept override;
+  HRESULT readValue(int32_t index, VARIANT* value) noexcept;
   HRESULT get_HasOID(VARIANT_BOOL* has) noexcept override { return answer(has, kind_.hasObjectIds); }
   HRESULT get_SourceRow(IRow** row) noexcept override { return answer(row, innerRow()); }
   HRESULT get_DestinationRow(IRow** row) noexcept override;

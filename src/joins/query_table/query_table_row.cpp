@@ -29,7 +29,7 @@ HRESULT QueryTableRow::SetInnerRow(IRow* row) noexcept {
   return S_OK;
 }
 
-HRESULT QueryTableRow::get_Value(int32_t index, VARIANT* value) noexcept {
+HRESULT QueryTableRow::readValue(int32_t index, VARIANT* value) noexcept {
   if (index < 0 || index >= fieldCount_ || !innerRow()) return refuse<IRowBuffer>(E_INVALIDARG);
   if (!hasGeneratedOid_) return innerRow()->get_Value(index, value);
   if (index > 0) return innerRow()->get_Value(index - 1, value);

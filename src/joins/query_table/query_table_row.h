@@ -25,7 +25,7 @@ class QueryTableRow final : public WrappingRow<QueryTableRow, WrappingRowResults
   HRESULT get_InnerRow(IRow** row) noexcept override { return answer(row, innerRow()); }
   HRESULT put_OID(int64_t oid) noexcept override { return store(generatedOid_, oid); }
 
-  HRESULT get_Value(int32_t index, VARIANT* value) noexcept override;
+  HRESULT readValue(int32_t index, VARIANT* value) noexcept;
   HRESULT get_HasOID(VARIANT_BOOL* has) noexcept override { return answer(has, true); }
   HRESULT get_OID(int64_t* oid) noexcept override;
   HRESULT putref_RedrawArea(IRedrawArea* area) noexcept override;

@@ -1,32 +1,17 @@
 #include "joins/table/shell_cursor.h"
 
-#include <vorn/value_transformers.h>
-
 #include "core/tables/cursors.h"
 #include "core/tables/wrapping_row.h"
 
 namespace vorn::joins {
 
-class ShellRow final
-    : public WrappingRow<ShellRow, WrappingRowResults{.bufferValue = E_FAIL, .bufferShape = E_FAIL}, IRowValueWriter> {
+class ShellRow final : public WrappingRow<ShellRow, WrappingRowResults{.bufferValue = E_FAIL, .bufferShape = E_FAIL}> {
  public:
   static constexpr ClassInfo about{.name = u"ShellRow"};
   ShellRow(ITable& joinedTable, IFields* fields) noexcept { setUp(&joinedTable, fields); }
   using WrappingRow::setInnerRow;
 
-  HRESULT get_Value(int32_t index, VARIANT* value) noexcept override {
-    if (replaced_.empty()) return innerRow()->get_Value(index, value);
-    const auto found = replaced_.find(index);
-    return found == replaced_.end() ? innerRow()->get_Value(index, value) : answer(value, found->second);
-  }
-  // The value stays in place when a recycling cursor moves on, because it belongs to the field, not to the record.
-  HRESULT WriteValue(int32_t index, const VARIANT* value) noexcept override {
-    if (index < 0 || !value) return E_POINTER;
-    return guard([&] { replaced_.insert_or_assign(index, Variant(*value)); });
-  }
-
- private:
-  std::map<int32_t, Variant> replaced_;
+  HRESULT readValue(int32_t index, VARIANT* value) noexcept { return innerRow()->get_Value(index, value); }
 };
 
 class ShellCursor final : public Implements<ShellCursor, ReadingCursor, When<FeatureCursor>> {

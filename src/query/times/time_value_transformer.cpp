@@ -174,10 +174,11 @@ std::vector<int32_t> TimeValueTransformer::findFields(IFields& fields) const {
 
 // A value that cannot be read, converted or written stays as it is.
 void TimeValueTransformer::convertValues(IRowBuffer& row) {
+  if (fieldIndexes_.empty()) fieldIndexes_ = findFields(*ask(row, &IRowBuffer::get_Fields));
+  if (fieldIndexes_.empty()) return;
   const auto own = query<IRowBufferImpl>(&row);
   const auto foreign = query<IRowValueWriter>(&row);
-  if (!own && !foreign) return;
-  if (fieldIndexes_.empty()) fieldIndexes_ = findFields(*ask(row, &IRowBuffer::get_Fields));
+  if (!own && !foreign) throw Failure(E_NOINTERFACE, u"The row accepts no converted values.");
   for (const int32_t index : fieldIndexes_) {
     Variant value, converted;
     if (!hasValue(row.get_Value(index, &value))) continue;
