@@ -158,6 +158,7 @@ TEST_F(QueryResults, EachShapeFieldKeepsItsSpatialReference) {
 
 TEST_F(QueryResults, FollowTheDataButNeverChangeIt) {
   const auto table = openQuery({u"Lands"}), computed = openQuery({u"Lands", u"Rank * iif(OID > 2, 0.5, 1)"});
+  const auto sum = openQuery({u"Lands", u"SUM(Rank)"});
   Ref<ICursor> cursor;
   EXPECT_EQ(table->DeleteSearchedRows(nullptr), error::NotSupported);
   EXPECT_EQ(table->Update(nullptr, VARIANT_FALSE, cursor.out()), error::NotSupported);
@@ -170,6 +171,9 @@ TEST_F(QueryResults, FollowTheDataButNeverChangeIt) {
   // The field was typed as an integer, so 1.5 must not be read as 1.
   Ref<IRow> row;
   EXPECT_EQ(search(computed, ordered(u"", u"", 2))->NextRow(row.out()), error::ValueTypeMismatch);
+
+  execute(u"UPDATE Lands SET Rank = 2000000000");
+  EXPECT_EQ(rowsOf(search(sum)), "6000000000");
 
   execute(u"DROP TABLE Lands");
   EXPECT_EQ(table->Search(nullptr, VARIANT_TRUE, cursor.out()), error::TableNotFound);

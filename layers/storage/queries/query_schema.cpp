@@ -44,6 +44,17 @@ vornFieldType widened(vornFieldType type, sqlite3_stmt* row, int column) {
   return *std::max(width(type), width(narrowestType(row, column)));
 }
 
+// Whether the expression calls SUM, whose result outgrows the values that it adds.
+bool hasSum(std::u16string_view expression) {
+  SqlTokenizer tokenizer(expression);
+  for (SqlToken token = tokenizer.next(); token.kind != SqlToken::End;) {
+    const bool isName = token.isWord(u"SUM");
+    token = tokenizer.next();
+    if (isName && token.isSymbol(u'(')) return true;
+  }
+  return false;
+}
+
 // Makes an ObjectID or GlobalID field an ordinary one, like the function of that name in shared_fields.h.
 void showForeignId(FieldSchema& field) {
   field.holdsObjectIds = field.isKey();
@@ -250,8 +261,11 @@ class QueryDescriber {
         hasValue[column] = true;
         schema_.fields[column].type = widened(schema_.fields[column].type, rows.get(), column);
       }
-    for (const int column : unknown)
-      if (!hasValue[column]) schema_.fields[column].type = vornFieldTypeString;
+    for (const int column : unknown) {
+      vornFieldType& type = schema_.fields[column].type;
+      if (!hasValue[column]) type = vornFieldTypeString;
+      if (type == vornFieldTypeInteger && hasSum(toUtf16(items_[column].sql))) type = vornFieldTypeBigInteger;
+    }
   }
 
   void placeFields(const std::string& select) {
