@@ -185,7 +185,11 @@ const Claim kClaims[] = {
        return ask(*query<IDataset>(site.trees), &IDataset::get_FullName)->Open(opened.out()) == S_OK;
      }},
     {"ISQLSyntax", "The fields of a join are not qualified with the names of their tables.", ofWorkspace<ISQLSyntax>(),
-     [](Site& site) { return indexOf(joinTreesToStones(site), u"Trees.Kind") >= 0; }},
+     [](Site& site) {
+       int32_t index = -1;
+       check(fieldsOf(joinTreesToStones(site))->FindField(BString(u"Trees.Kind"), &index));
+       return index >= 0;
+     }},
     {"ITransactions", "Storing a selection leaves empty tables behind if it fails.", ofWorkspace<ITransactions>(),
      [](Site& site) {
        {

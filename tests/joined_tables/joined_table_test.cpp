@@ -179,7 +179,7 @@ TEST_P(JoinedTable, AppliesEveryPartOfAFilter) {
   } cases[] = {
       {where(u"Species.Family = 'Beech'"), {1, 4}},
       {where(u"Family IS NULL AND Height > 15"), {2, 3, 5}},
-      {where(u"\"Trees\".\"Height\" > 15 AND Species.Note = 'x'", u"Height, Missing, Species.Code"), {4}},
+      {where(u"\"Trees\".\"Height\" > 15 AND Species.Note = 'x'", u"Height, Species.Code"), {4}},
       {lying(vornSpatialRelIntersects, area), {2, 3, 4}},
       {lying(vornSpatialRelIntersects, area, u"Species.Family = 'Beech'"), {4}},
       {withFields(lying(vornSpatialRelIntersects, area), u"Species.Note"), {2, 3, 4}},
@@ -396,8 +396,13 @@ TEST_F(TwoFiles, MayHaveTheSameName) {
                newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"Height", vornFieldTypeDouble),
                           newField(u"Value", vornFieldTypeInteger)}));
   insert(other, {{}, 20.0, 7});
-  const auto joined = openJoin(relate(other, trees, u"Height", u"Height"));
-  EXPECT_EQ(rowsOf(search(joined)), "2,20,b,null,shape,1,20,7");
+  insert(other, {{}, 40.0, 9});
+  for (const bool isLeftOuter : {false, true}) {
+    const auto joined = openJoin(relate(other, trees, u"Height", u"Height"), {.isLeftOuter = isLeftOuter});
+    EXPECT_EQ(rowsOf(search(joined, where(u"Trees.OBJECTID_1 = 1"))), "2,20,b,null,shape,1,20,7");
+    EXPECT_EQ(rowsOf(search(joined, where(u"Trees.OBJECTID = 4 AND Trees.Height_1 > 20"))), "4,40,q,b,shape,2,40,9");
+    EXPECT_EQ(rowsOf(search(joined, where(u"Trees.Height_1 > 20", u"Trees.Height_1"))), "-,-,-,-,-,-,40,-");
+  }
 }
 
 // --- The schema --------------------------------------------------------------------------------------

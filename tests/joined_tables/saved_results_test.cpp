@@ -1,6 +1,9 @@
 // The results of joins and queries, saved as tables.
 #include <vorn/query_definitions.h>
 #include <vorn/record_sets.h>
+#include <vorn/table_sort.h>
+#include <vorn/time_values.h>
+#include <vorn/value_transformers.h>
 
 #include "joined_tables/joins.h"
 
@@ -85,6 +88,111 @@ TEST(SavedResults, KeepTheIdsOfOtherTablesAndTakeNewRows) {
       EXPECT_EQ(rowsOf(search(copy)), rowsOf(search(table)));
       EXPECT_EQ(fillNewRow(copy), readOnly);
     }
+  }
+}
+
+std::string namesOf(const Ref<IFields>& fields) {
+  std::string names;
+  for (int32_t i = 0, count = ask(*fields, &IFields::get_FieldCount); i < count; ++i) {
+    Ref<IField> field;
+    check(fields->get_Field(i, field.out()));
+    names += toUtf8(ask(*field, &IField::get_Name).view()) + ' ';
+  }
+  return names;
+}
+
+// Searches and all copies find the same sub-fields, wherever the tables are and are joined.
+template <class Files>
+void expectSubFields(const Files& files, bool staysInMemory) {
+  const auto joined = openJoin(files.relationship, {.staysInMemory = staysInMemory});
+  const auto setOf = [&](const Ref<IQueryFilter>& filter, bool overCursor) {
+    const auto set = create<IRecordSetInit>(CLSID_RecordSet);
+    if (overCursor)
+      check(query<IRecordSetInitImpl>(set)->SetSourceCursorWithFilter(search(joined).get(), fieldsOf(joined).get(),
+                                                                      filter.get()));
+    else
+      check(set->SetSourceTable(joined.get(), filter.get()));
+    return query<IRecordSet2>(set);
+  };
+  const auto target = newWorkspace(files.folder.file(staysInMemory ? "memory.db" : "database.db"));
+  for (const char16_t* wrong : {u"Hieght", u"Trees.Hieght", u"Height, Family, Naem", u"Height, Note"}) {
+    Ref<ICursor> none;
+    Ref<ITable> copy;
+    EXPECT_EQ(joined->Search(where(u"", wrong).get(), VARIANT_TRUE, none.out()), error::ColumnNotFound);
+    for (const bool overCursor : {false, true})
+      EXPECT_EQ(setOf(where(u"", wrong), overCursor)->SaveAsTable(target.get(), BString(u"Wrong"), copy.out()),
+                error::ColumnNotFound)
+          << toUtf8(wrong);
+  }
+  const auto sort = create<ITableSort>(CLSID_TableSort);
+  check(sort->putref_Table(joined.get()));
+  check(sort->put_Fields(BString(u"Family, HEIGHT")));
+  check(sort->put_Ascending(BString(u"HEIGHT"), VARIANT_FALSE));
+  EXPECT_EQ(sort->Sort(nullptr), S_OK) << lastError();
+  EXPECT_EQ(oidsOf(ask(*sort, &ITableSort::get_Rows)), (std::vector<int64_t>{2, 4, 1}));
+
+  int number = 0;
+  for (const char16_t* right : {u"Height, Family", u"Trees.Height, species.family", u"\"Trees\".\"Height\", FAMILY"}) {
+    const auto row = next(search(joined, where(u"Height > 35", right)));
+    EXPECT_EQ(valueOf(row, 1).dblVal, 40);
+    EXPECT_EQ(textOf(valueOf(row, 7)), "Beech");
+    for (const bool overCursor : {false, true}) {
+      Ref<ITable> copy;
+      const BString name(u"Copy" + toUtf16(std::to_string(++number)));
+      ASSERT_EQ(setOf(where(u"", right), overCursor)->SaveAsTable(target.get(), name, copy.out()), S_OK) << lastError();
+      EXPECT_EQ(namesOf(fieldsOf(copy)), "Trees_OBJECTID Trees_Height Species_Family ");
+      EXPECT_EQ(rowsOf(search(copy)), "1,10,Beech;2,20,null;4,40,Beech");
+    }
+  }
+}
+
+TEST_F(OneFile, SubFieldsOfAJoinAreFoundOrRefused) {
+  for (const bool staysInMemory : {false, true}) expectSubFields(*this, staysInMemory);
+}
+TEST_F(Forest, SubFieldsOfAJoinAreFoundOrRefused) { expectSubFields(*this, false); }
+
+// Several trees share a row of Parks, whose times must be converted for each of them.
+TEST(SavedResults, HaveEachTimeConvertedOnce) {
+  Folder folder;
+  const auto file = newWorkspace(folder.file("source.db"));
+  const auto parks = newTable(file, u"Parks",
+                              newFields({newField(u"ID", vornFieldTypeOID), newField(u"Code", vornFieldTypeInteger),
+                                         newField(u"Opened", vornFieldTypeDate)}));
+  const auto trees = newTable(file, u"Trees",
+                              newFields({newField(u"ID", vornFieldTypeOID), newField(u"Park", vornFieldTypeInteger),
+                                         newField(u"Planted", vornFieldTypeDate)}));
+  insert(parks, {{}, 1, Variant::ofDate(100)});
+  for (const double day : {200, 300, 400}) insert(trees, {{}, 1, Variant::ofDate(day)});
+  const auto utc = create<ITimeReference>(CLSID_TimeReference), tokyo = create<ITimeReference>(CLSID_TimeReference);
+  check(tokyo->put_TimeZoneName(BString(u"Asia/Tokyo")));
+  for (const bool staysInMemory : {false, true}) {
+    const auto joined = openJoin(relate(parks, trees, u"Code", u"Park"), {.staysInMemory = staysInMemory});
+    const auto transformer = create<ITimeValueTransformer>(CLSID_TimeValueTransformer);
+    check(transformer->SetTimeFields(BString(u"Trees.Planted"), BString(u"Parks.Opened"), utc.get(), tokyo.get(),
+                                     nullptr));
+    const auto init = create<IRecordSetInit>(CLSID_RecordSet);
+    check(init->SetSourceTable(joined.get(), nullptr));
+    check(query<IRecordSetInitImpl>(init)->AttachListener(transformer.get()));
+    const auto set = query<IRecordSet2>(init);
+    const auto expectConverted = [](const Ref<ICursor>& rows) {
+      for (const double day : {200, 300, 400}) {
+        const auto row = next(rows);
+        ASSERT_TRUE(row);
+        EXPECT_EQ(valueOf(row, 2).date, day + 0.375);
+        EXPECT_EQ(valueOf(row, 5).date, 100.375);
+      }
+    };
+    Ref<ICursor> rows;
+    for (const VARIANT_BOOL recycling : {VARIANT_FALSE, VARIANT_TRUE}) {
+      check(set->Search(recycling, rows.out()));
+      expectConverted(rows);
+    }
+    Ref<ITable> copy;
+    ASSERT_EQ(set->SaveAsTable(file.get(), BString(staysInMemory ? u"B" : u"A"), copy.out()), S_OK) << lastError();
+    expectConverted(search(copy));
+    check(set->Detach());
+    check(set->Search(VARIANT_TRUE, rows.out()));
+    expectConverted(rows);
   }
 }
 

@@ -561,8 +561,14 @@ TEST_F(RecordSetTest, TheOutputFieldsFollowTheSubfieldsAndIncludeTheObjectId) {
   check(settings(set)->SetSourceCursor(search(table, where(u"", u"Seen")).get(), fieldsOf(table).get()));
   EXPECT_EQ(namesOf(Output(set).fields), Names{u"Seen"}) << "fields that were not fetched";
   check(settings(set)->SetSourceCursorWithFilter(search(table).get(), fieldsOf(table).get(),
-                                                 where(u"", u"ID,Missing,N").get()));
+                                                 where(u"", u"ID,Visits.N").get()));
   EXPECT_EQ(namesOf(Output(set).fields), (Names{u"ID", u"N"}));
+  check(settings(set)->SetSourceCursorWithFilter(search(table).get(), fieldsOf(table).get(),
+                                                 where(u"", u"ID,Missing,N").get()));
+  SAFEARRAY* indexes = nullptr;
+  VARIANT_BOOL isChanged = VARIANT_FALSE;
+  EXPECT_EQ(transfer(set)->GetOutputFields(0, nullptr, Ref<IFields>().out(), &indexes, &isChanged),
+            error::ColumnNotFound);
 }
 
 TEST_F(RecordSetTest, TheOutputShapeFieldHasACopyOfTheOutputReference) {

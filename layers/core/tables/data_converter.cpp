@@ -35,7 +35,7 @@ CopyPlan planWithObjectId(ITable& source, IQueryFilter* filter, IFields* given) 
   if (given && ask(*given, &IFields::get_FieldCount) != ask(*all, &IFields::get_FieldCount))
     throw Failure(E_INVALIDARG, u"The new table needs one field for each field of the source.");
   IFields& described = given ? *given : *all;
-  CopyPlan plan = planCopy(*all, described, filter, workspaceOfTable(&source).get());
+  CopyPlan plan = planCopy(*all, described, filter);
   const int32_t key = objectIdIndexOf(described);
   if (key != -1 && objectIdIndexOf(*plan.fields) == -1) check(plan.fields->AddField(fieldAt(described, key).get()));
   return plan;

@@ -12,6 +12,7 @@
 #include "core/errors.h"
 #include "core/relationships/foreign_columns.h"
 #include "core/relationships/key_search.h"
+#include "core/schema/column_lookup.h"
 #include "core/schema/field_lookup.h"
 #include "core/schema/field_types.h"
 #include "core/sql/sql.h"
@@ -216,16 +217,16 @@ int32_t mapByType(const std::vector<vornFieldType>& types, const std::vector<vor
 
 }  // namespace
 
-std::vector<int32_t> selectedFields(IFields& fields, IQueryFilter* filter, IUnknown* workspace) {
+std::vector<int32_t> selectedFields(IFields& fields, IQueryFilter* filter) {
   const std::vector<std::u16string> names = subfieldsOf(filter);
   if (names.empty()) return fetchedFields(fields);
   const int32_t oid = objectIdIndexOf(fields);
   std::vector<int32_t> indexes;
   for (const std::u16string& name : names) {
-    int32_t index = fieldIndexOf(fields, name);
-    if (index == -1) check(fields.FindFieldWithSyntax(query<ISQLSyntax>(workspace).get(), BString(name), &index));
+    const int32_t index = findColumn(fields, name);
+    if (index == -1) throw Failure(error::ColumnNotFound, name);
     // The ObjectID is listed once even if it is named in two ways.
-    if (index != -1 && (index != oid || !std::ranges::count(indexes, oid))) indexes.push_back(index);
+    if (index != oid || !std::ranges::count(indexes, oid)) indexes.push_back(index);
   }
   return indexes;
 }
@@ -275,12 +276,12 @@ Ref<IField> withOutputReference(const Ref<IField>& field, IQueryFilter* filter) 
   return copy;
 }
 
-CopyPlan planCopy(IFields& fields, IFields& described, IQueryFilter* filter, IUnknown* workspace) {
+CopyPlan planCopy(IFields& fields, IFields& described, IQueryFilter* filter) {
   CopyPlan plan{.fields = createOrThrow<IFieldsEdit>(CLSID_Fields), .map = {}};
   check(resetList(plan.map, ask(fields, &IFields::get_FieldCount)));
   std::ranges::fill(plan.map, -1);
   int32_t count = 0;
-  for (const int32_t index : selectedFields(fields, filter, workspace)) {
+  for (const int32_t index : selectedFields(fields, filter)) {
     if (plan.map[index] != -1) continue;
     plan.map[index] = count++;
     check(plan.fields->AddField(withOutputReference(fieldAt(described, index), filter).get()));

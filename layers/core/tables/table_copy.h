@@ -14,9 +14,9 @@
 namespace vorn {
 
 // Returns the indexes of the fields that the filter's sub-fields name, in their order. Without such a list, these are
-// the fields that were fetched, according to the field map. Names that match no field are skipped. The filter and the
-// workspace, whose syntax the names may use, may be null.
-std::vector<int32_t> selectedFields(IFields& fields, IQueryFilter* filter, IUnknown* workspace);
+// the fields that were fetched, according to the field map. Names are found as by findColumn; any other name throws
+// error::ColumnNotFound. The filter may be null.
+std::vector<int32_t> selectedFields(IFields& fields, IQueryFilter* filter);
 
 // Adds the ObjectID field to the filter's sub-fields, and removes repetitions of it, unless the query is DISTINCT or
 // fetches all fields. Returns whether the sub-fields changed.
@@ -32,7 +32,7 @@ struct CopyPlan {
 };
 // Returns the fields of a copy: those that `selectedFields` returns, each once and as `withOutputReference` returns it.
 // `described` holds the descriptions of all fields by position, and may be the same collection.
-CopyPlan planCopy(IFields& fields, IFields& described, IQueryFilter* filter, IUnknown* workspace);
+CopyPlan planCopy(IFields& fields, IFields& described, IQueryFilter* filter);
 
 // A stored table with a shape field needs an ObjectID field. Adds one under a free name, as the last field, if there is
 // a shape field without one, as in a view or a query.

@@ -6,6 +6,7 @@
 
 #include <vorn/errors.h>
 
+#include "core/schema/column_lookup.h"
 #include "core/schema/field_lookup.h"
 #include "core/sql/sql.h"
 #include "core/tables/searches.h"
@@ -73,9 +74,7 @@ std::vector<int32_t> distinctFieldsOf(IQueryFilter& filter, const EditedTable& t
   std::vector<int32_t> fields;
   for (const std::u16string& item : splitSqlList(ask(filter, &IQueryFilter::get_SubFields).view())) {
     if (isAllFields(item)) return {};
-    const std::u16string name = withoutSqlQuotes(item);
-    const int32_t whole = fieldIndexOf(*table.fields, name);
-    fields.push_back(whole >= 0 ? whole : fieldIndexOf(*table.fields, name.substr(name.rfind(u'.') + 1)));
+    fields.push_back(findColumn(*table.fields, item));
     if (fields.back() < 0) throw Failure(error::ColumnNotFound, item);
   }
   return fields;

@@ -20,16 +20,6 @@ int32_t findField(ITable& table, std::u16string_view name) {
   return index;
 }
 
-// Replaces each column that is a field of the table by the SQL that `rename` returns for that field's name.
-std::u16string renameColumns(ITable& table, std::u16string_view whereClause, auto rename) {
-  const SqlClause clause(whereClause, [&](std::u16string_view name) { return FindFieldUnquoted(table, name) >= 0; });
-  const Ref<IFields> fields = ask(table, &ITable::get_Fields);
-  return clause.print([&](size_t column) -> std::u16string {
-    const int32_t field = FindFieldUnquoted(table, clause.columns()[column]);
-    return field < 0 ? u"" : rename(ask(*fieldAt(*fields, field), &IField::get_Name).str());
-  });
-}
-
 }  // namespace
 
 std::u16string bareNameOf(ITable& table) {
@@ -86,14 +76,16 @@ std::u16string listFields(IFields& fields, std::span<const int32_t> indexes) {
 
 std::u16string qualifyColumns(ITable& table, std::u16string_view whereClause) {
   const bool isForeign = !takesSqliteClauses(table) && !query<IVirtualTable>(&table);
-  return renameColumns(table, whereClause, [&](const std::u16string& field) {
+  const SqlClause clause(whereClause, [&](std::u16string_view name) { return FindFieldUnquoted(table, name) >= 0; });
+  const Ref<IFields> fields = ask(table, &ITable::get_Fields);
+  return clause.print([&](size_t column) -> std::u16string {
+    const int32_t index = FindFieldUnquoted(table, clause.columns()[column]);
+    if (index < 0) return {};
+    const std::u16string field = ask(*fieldAt(*fields, index), &IField::get_Name).str();
     const std::u16string qualified = QualifyFieldName(&table, field);
     return isForeign && qualified != field ? tableInClause(table) + u'.' + columnInClause(table, field)
                                            : sqlName(qualified);
   });
-}
-std::u16string unqualifyColumns(ITable& table, std::u16string_view whereClause) {
-  return renameColumns(table, whereClause, [&](const std::u16string& field) { return columnInClause(table, field); });
 }
 
 }  // namespace vorn::joins

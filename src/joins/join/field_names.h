@@ -32,7 +32,5 @@ std::u16string listFields(IFields& fields, std::span<const int32_t> indexes);
 
 // Rewrites a where clause for the table to one for a join. Names that are not fields of the table stay.
 std::u16string qualifyColumns(ITable& table, std::u16string_view whereClause);
-// Does the reverse.
-std::u16string unqualifyColumns(ITable& table, std::u16string_view whereClause);
 
 }  // namespace vorn::joins

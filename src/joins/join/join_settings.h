@@ -38,12 +38,11 @@ struct JoinSettings {
 // Returns the name of the joined table's ObjectID field, or an empty string if it has none.
 std::u16string oidFieldNameOf(const JoinSettings& join);
 
-// Returns the position of the field in the joined table, or -1. The name may be quoted. A name without a table is also
-// found if only one of the tables has it.
+// Returns the position of the field in the joined table as findColumn finds it, or -1.
 int32_t findJoinedField(const JoinSettings& join, std::u16string_view name);
 
-// Returns the positions of the fields that the filter's sub-fields name, or nullopt if it fetches all fields. Names
-// without a field are skipped.
+// Returns the positions of the fields that the filter's sub-fields name, or nullopt if it fetches all fields. Throws
+// error::ColumnNotFound for a name of no field or of several.
 std::optional<std::vector<int32_t>> findFetchedFields(const JoinSettings& join, IQueryFilter& filter);
 
 }  // namespace vorn::joins

@@ -1,10 +1,13 @@
 #include "joins/join/joined_fields.h"
 
 #include <numeric>
+#include <set>
 
 #include "core/schema/field_lookup.h"
 #include "core/schema/shared_fields.h"
 #include "framework/cloning/cloning.h"
+#include "framework/text/text.h"
+#include "framework/text/utf8.h"
 #include "joins/join/field_names.h"
 #include "platform/or_throw.h"
 
@@ -33,6 +36,7 @@ std::shared_ptr<const JoinedFields> buildJoinedFields(ITable& source, ITable& de
                                                       std::u16string_view targetColumns, bool isLeftOuter) {
   const auto joined = std::make_shared<JoinedFields>();
   const auto fields = createOrThrow<IFieldsEdit>(CLSID_Fields);
+  std::set<std::u16string, FoldCaseLess> names;
   bool hasObjectId = false;
   const auto add = [&](ITable& table, std::u16string_view list) {
     const Ref<IFields> own = ask(table, &ITable::get_Fields);
@@ -41,7 +45,12 @@ std::shared_ptr<const JoinedFields> buildJoinedFields(ITable& source, ITable& de
       const auto field = queryOrThrow<IFieldEdit>(cloneOf(fieldAt(*own, index)));
       const vornFieldType type = ask(*field, &IField::get_Type);
       if (isDestination && type == vornFieldTypeGeometry) continue;
-      check(field->put_Name(BString(QualifyFieldName(&table, ask(*field, &IField::get_Name).view()))));
+      // Tables of two workspaces may have the same name.
+      const std::u16string qualified = QualifyFieldName(&table, ask(*field, &IField::get_Name).view());
+      std::u16string name = qualified;
+      for (int number = 1; !names.insert(name).second; ++number)
+        name = qualified + u'_' + toUtf16(std::to_string(number));
+      check(field->put_Name(BString(name)));
       const bool isObjectId = type == vornFieldTypeOID && !std::exchange(hasObjectId, true);
       if (isDestination && !isObjectId) {
         showForeignId(*field);

@@ -128,7 +128,7 @@ class SearchPlanner {
         order.columns(), [&](const std::u16string& column) { return isOfSource(requireOrigin(column)); });
     const bool isByPosition = order.columns().empty();  // ORDER BY 2, which counts the joined fields
     if (limitsRows(own_.get()) || !isOfSourceOnly || isByPosition) refuseClause(postfix);
-    check(ordered->put_PostfixClause(BString(unqualifyColumns(*join_.source, postfix.view()))));
+    check(ordered->put_PostfixClause(BString(withNamesOf(*join_.source, 0, postfix.view()))));
   }
   [[noreturn]] static void refuseClause(const BString& clause) {
     throw Failure(error::NotSupported, u"A join in memory cannot apply this clause: " + clause.str());
@@ -144,17 +144,26 @@ class SearchPlanner {
     check(own_->put_WhereClause(nullptr));
 
     JoinedRowTest test(join_, clause);
-    if (!isAnyOfDestination(test.origins())) return check(own_->put_WhereClause(clauseFor(*join_.source, clause)));
+    if (!isAnyOfDestination(test.origins())) return check(own_->put_WhereClause(clauseFor(*join_.source, 0, clause)));
     const bool isOfDestinationOnly = std::ranges::none_of(test.origins(), [this](int32_t o) { return isOfSource(o); });
     if (isOfDestinationOnly && !(plan_.isLeftOuter && test.passes(nullptr, nullptr))) {
       plan_.isLeftOuter = false;
-      if (!plan_.usesMap) return check(plan_.destinationFilter->put_WhereClause(clauseFor(*join_.destination, clause)));
+      if (!plan_.usesMap)
+        return check(plan_.destinationFilter->put_WhereClause(
+            clauseFor(*join_.destination, join_.fields->sourceFieldCount, clause)));
     }
     fetched_.insert(fetched_.end(), test.origins().begin(), test.origins().end());
     plan_.test.emplace(std::move(test));
   }
-  static BString clauseFor(ITable& table, std::u16string_view clause) {
-    return TranslateWhereClause(unqualifyColumns(table, clause), nullptr, workspaceOfTable(&table).get());
+  BString clauseFor(ITable& table, int32_t first, std::u16string_view clause) const {
+    return TranslateWhereClause(withNamesOf(table, first, clause), nullptr, workspaceOfTable(&table).get());
+  }
+  // Replaces the names of joined fields by those of the table that has them. `first` is the origin of its first field.
+  std::u16string withNamesOf(ITable& table, int32_t first, std::u16string_view clause) const {
+    const SqlClause joined(clause, [&](std::u16string_view name) { return findJoinedField(join_, name) >= 0; });
+    return joined.print([&](size_t column) {
+      return columnInClause(table, nameOf(table, requireOrigin(joined.columns()[column]) - first).view());
+    });
   }
 
   // Returns the fields of one table that the result needs, in their order. `first` is the origin of its first field.

@@ -7,6 +7,7 @@
 #include <vorn/joined_tables.h>
 #include <vorn/workspace_dialect.h>
 
+#include "core/schema/column_lookup.h"
 #include "core/sql/sql.h"
 #include "core/sql/sql_values.h"
 #include "framework/text/delimited_list.h"
@@ -65,7 +66,7 @@ bool canOrderTable(ITable& table) {
 bool sortsByTimestamp(const SortRequest& request) {
   const auto fields = request.fields();
   return std::ranges::any_of(DelimitedList(request.fieldList), [&](std::u16string_view name) {
-    const int32_t index = indexOfField(*fields, name);
+    const int32_t index = findColumn(*fields, name);
     return index >= 0 && ask(*requireSortField(*fields, index), &IField::get_Type) == vornFieldTypeTimestampOffset;
   });
 }
@@ -134,7 +135,7 @@ bool addSubstrings(DatabaseOrder& order, const SortRequest& request, ISQLSyntax*
   if (function.empty()) return false;
   const auto fields = request.fields();
   for (const auto& [name, count] : request.sortCharacters) {
-    const int32_t index = indexOfField(*fields, name);
+    const int32_t index = findColumn(*fields, name);
     if (index < 0) return false;
     if (count > 0 && ask(*requireSortField(*fields, index), &IField::get_Type) == vornFieldTypeString)
       order.expressions[name] = function + u"(" + sqlName(name) + u", 1, " + toUtf16(std::to_string(count)) + u") ";
@@ -153,7 +154,7 @@ bool addCaseFolding(DatabaseOrder& order, const SortRequest& request, ISQLSyntax
     if (wantsCase || !comparesCase || order.collates) continue;
     if (function.empty()) return false;
     // The function would turn numbers into strings, and put 10 before 9.
-    const int32_t index = indexOfField(*fields, name);
+    const int32_t index = findColumn(*fields, name);
     if (index < 0 || ask(*requireSortField(*fields, index), &IField::get_VarType) != VT_BSTR) continue;
     order.expressions[name] = function + u"(" + settingOf(order.expressions, name).value_or(sqlName(name)) + u")";
   }
@@ -164,7 +165,7 @@ bool addDescriptions(DatabaseOrder& order, const SortRequest& request) {
   const auto fields = request.fields();
   for (const auto& [name, isWanted] : request.byDescription) {
     if (!isWanted) continue;
-    const int32_t index = indexOfField(*fields, name);
+    const int32_t index = findColumn(*fields, name);
     if (index < 0) return false;
     const auto field = requireSortField(*fields, index);
     const auto codes = codesOfField(*field);

@@ -5,6 +5,8 @@
 
 #include <vorn/workspace_dialect.h>
 
+#include "core/schema/column_lookup.h"
+#include "core/schema/field_lookup.h"
 #include "core/tables/searches.h"
 #include "core/workspace/cancellation.h"
 #include "framework/collections/external_sort.h"
@@ -66,9 +68,9 @@ class KeyRecords final : public SortFunction {
     const SortRules rules = rulesOf(request.workspace());
     for (const std::u16string& name : names) {
       const bool isAscending = settingOf(request.ascending, name).value_or(true);
-      keys_.emplace_back(request, *fields, indexOfField(*fields, name), isAscending, rules);
+      keys_.emplace_back(request, *fields, findColumn(*fields, name), isAscending, rules);
     }
-    oidField_ = indexOfField(*fields, ask(*request.table, &ITable::get_OIDFieldName).view());
+    oidField_ = fieldIndexOf(*fields, ask(*request.table, &ITable::get_OIDFieldName).view());
     if (std::ranges::count(keys_, oidField_, &SortKey::fieldIndex) == 0) {
       // The key that breaks ties is ascending, whatever an earlier sort has set for its field.
       keys_.emplace_back(request, *fields, oidField_, /*isAscending=*/true, rules);

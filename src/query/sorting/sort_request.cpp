@@ -27,11 +27,6 @@ Ref<ICursor> SortRequest::search(IQueryFilter& rows, VARIANT_BOOL recycling) con
   return found;
 }
 
-int32_t indexOfField(IFields& fields, std::u16string_view name) {
-  int32_t index = -1;
-  return hasValue(fields.FindField(BString(name), &index)) ? index : -1;
-}
-
 Ref<IField> requireSortField(IFields& fields, int32_t index) {
   Ref<IField> field;
   if (index < 0 || !hasValue(fields.get_Field(index, field.out())) || !field) throw Failure(error::ColumnNotFound);

@@ -41,8 +41,6 @@ struct SortRequest {
   Ref<ICursor> search(IQueryFilter& rows, VARIANT_BOOL recycling) const;
 };
 
-// Returns -1 if there is no such field.
-int32_t indexOfField(IFields& fields, std::u16string_view name);
 // Throws error::ColumnNotFound if there is no field at this index.
 Ref<IField> requireSortField(IFields& fields, int32_t index);
 

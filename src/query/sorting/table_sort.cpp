@@ -2,6 +2,7 @@
 #include <vorn/errors.h>
 #include <vorn/table_sort.h>
 
+#include "core/schema/column_lookup.h"
 #include "core/tables/searches.h"
 #include "core/workspace/reversals.h"
 #include "framework/events/event_log.h"
@@ -154,7 +155,7 @@ class TableSort final : public Implements<TableSort, Also<ITableSort, ITableSort
     std::vector<std::u16string> names;
     for (const std::u16string_view name : DelimitedList(request_.fieldList)) {
       names.emplace_back(name);
-      if (sorting::indexOfField(*fields, name) < 0) throw Failure(E_FAIL, u"Unknown sort field: " + names.back());
+      if (findColumn(*fields, name) < 0) throw Failure(E_FAIL, u"Unknown sort field: " + names.back());
     }
     if (names.empty()) throw Failure(E_FAIL, u"No sort field is set.");
     return names;

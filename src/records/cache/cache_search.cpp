@@ -8,12 +8,12 @@
 #include <vorn/spatial_reference.h>
 #include <vorn/workspace.h>
 
+#include "core/schema/column_lookup.h"
 #include "core/schema/field_lookup.h"
 #include "core/sql/sql_query.h"
 #include "core/tables/cursor_base.h"
 #include "core/tables/cursors.h"
 #include "core/tables/row_factory.h"
-#include "core/workspace/workspaces.h"
 #include "framework/cloning/cloning.h"
 
 namespace vorn {
@@ -30,7 +30,8 @@ class RowCondition {
     const Ref<IFields> fields = ask(featureClass, &IClass::get_Fields);
     std::vector<vornFieldType> types;
     for (const std::u16string& column : query_.QueryExpressionColumns()) {
-      indexes_.push_back(indexOfColumn(BString(column), *fields, featureClass));
+      indexes_.push_back(findColumn(*fields, column));
+      if (indexes_.back() < 0) throw Failure(error::ColumnNotFound, column);
       types.push_back(ask(*fieldAt(*fields, indexes_.back()), &IField::get_Type));
     }
     query_.SetColumnTypes(types);
@@ -44,14 +45,6 @@ class RowCondition {
   }
 
  private:
-  static int32_t indexOfColumn(const BString& name, IFields& fields, IFeatureClass& featureClass) {
-    int32_t index = fieldIndexOf(fields, name.view());
-    if (index < 0)
-      check(fields.FindFieldWithSyntax(query<ISQLSyntax>(workspaceOfTable(&featureClass)).get(), name, &index));
-    if (index < 0) throw Failure(error::ColumnNotFound, name.str());
-    return index;
-  }
-
   SqlQuery query_;
   std::vector<int32_t> indexes_;
   std::vector<Variant> values_;

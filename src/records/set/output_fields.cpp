@@ -1,7 +1,6 @@
 #include "records/set/output_fields.h"
 
 #include "core/tables/table_copy.h"
-#include "core/workspace/workspaces.h"
 #include "framework/text/text.h"
 #include "records/set/record_fields.h"
 
@@ -32,8 +31,7 @@ OutputFields selectOutputFields(const RecordSource& source, ICursor* cursor, Fie
   if (!ofRows) throw Failure(E_FAIL);
   const bool usesSubfields = selection == FieldSelection::Subfields;
   IQueryFilter* filter = source.filter().get();
-  std::vector<int32_t> indexes =
-      selectedFields(*ofRows, usesSubfields ? filter : nullptr, workspaceOfTable(source.storedTable().get()).get());
+  std::vector<int32_t> indexes = selectedFields(*ofRows, usesSubfields ? filter : nullptr);
 
   Ref<IFieldsEdit> fields;
   check(create(CLSID_Fields, fields));

@@ -27,8 +27,7 @@ Ref<IFields> fieldsForCopy(IRecordSet& set) {
   const RecordSet* own = implementationOf<RecordSet>(&set);
   const Ref<IQueryFilter> filter = own ? own->state().source.filter() : nullptr;
   if (!all || !filter) return all;
-  const Ref<IWorkspace> workspace = workspaceOfTable(own->state().source.storedTable().get());
-  return planCopy(*all, *all, filter.get(), workspace.get()).fields;
+  return planCopy(*all, *all, filter.get()).fields;
 }
 
 // A search for copying. The rows are only read, so they may be recycled.
