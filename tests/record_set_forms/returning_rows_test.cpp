@@ -95,13 +95,21 @@ TEST_F(RecordSetFormsTest, ARowWithoutAnyFieldOfTheTableIsRefused) {
     check(session->StopEditing(VARIANT_FALSE));
   }
   check(query<IDataset>(source)->Delete());
+}
 
-  // Shapes alone may be copied to a class that has nothing else.
-  const auto features = seededTable(workspace, u"Things", {.rows = 1});
-  const auto shapes =
-      newTable(workspace, u"Shapes",
-               newFields({newField(u"OBJECTID", vornFieldTypeOID), newShapeField(u"Shape", vornGeometryPolygon)}));
-  append(search(features), shapes);
+// A class has only one shape, whatever its name, and may have nothing else.
+TEST_F(RecordSetFormsTest, AShapeReturnsUnderAnotherName) {
+  const auto features = seededTable(workspace, u"Things", {.rows = 5});
+  Snapshot expected;
+  for (const auto& row : snapshotOf(features)) expected.push_back({{u"Place", row.at(u"Shape")}});
+  const auto file = newWorkspace(folder.file("folder.db"), CLSID_FolderWorkspaceFactory);
+  for (const auto& target : {workspace, file}) {
+    const auto shapes =
+        newTable(target, u"Shapes",
+                 newFields({newField(u"OBJECTID", vornFieldTypeOID), newShapeField(u"Place", vornGeometryPolygon)}));
+    append(search(features), shapes);
+    EXPECT_TRUE(sameRows(snapshotOf(shapes), expected));
+  }
 }
 
 // A record set is detached with valid names, but its transformers know the original ones.

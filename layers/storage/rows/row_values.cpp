@@ -51,14 +51,18 @@ void RowValues::copy(IRowBuffer& buffer) {
   slotCount_ = count;
 }
 
-// Fields are matched by name, because the buffer may predate a schema change or belong to another table.
+// Fields are matched by name, because the buffer may predate a schema change or belong to another table. A class has
+// only one shape, which may have another name there: a field checker changes it for a folder workspace.
 void RowValues::matchFields(IFields& fields, std::span<const int32_t> slotOfField) {
   requireCommonField(fields, *table_->fieldObjects);
   given_ = &fields;
   slotOfField_.assign(table_->fields.size(), -1);
   for (size_t i = 0; i < table_->fields.size(); ++i) {
     auto same = static_cast<int32_t>(i);
-    if (&fields != table_->fieldObjects.get()) check(fields.FindField(BString(table_->fields[i].name), &same));
+    if (&fields != table_->fieldObjects.get()) {
+      check(fields.FindField(BString(table_->fields[i].name), &same));
+      if (same < 0 && std::cmp_equal(i, table_->shape)) same = firstIndexOfType(fields, vornFieldTypeGeometry);
+    }
     if (slotOfField.empty())
       slotOfField_[i] = same;
     else if (same >= 0 && std::cmp_less(same, slotOfField.size()))

@@ -27,10 +27,14 @@ int64_t toId(const Variant& value) {
   return id.llVal;
 }
 
-// Returns where `given` has a field of `wanted`, or -1. Fields are matched by name, because the buffer may predate a
-// schema change or belong to another table.
+// Returns where `given` has a field of `wanted`, or -1. Fields but the shape are matched by name, because the buffer
+// may predate a schema change or belong to another table.
 int32_t placeOf(int32_t index, IFields& wanted, IFields& given) {
-  return &given == &wanted ? index : fieldIndexOf(given, ask(*fieldAt(wanted, index), &IField::get_Name).view());
+  if (&given == &wanted) return index;
+  const Ref<IField> field = fieldAt(wanted, index);
+  const int32_t same = fieldIndexOf(given, ask(*field, &IField::get_Name).view());
+  const bool isShape = ask(*field, &IField::get_Type) == vornFieldTypeGeometry;
+  return same < 0 && isShape ? firstIndexOfType(given, vornFieldTypeGeometry) : same;
 }
 
 // Returns the buffer's value for a field of the table, or VT_EMPTY if either has no such field.
