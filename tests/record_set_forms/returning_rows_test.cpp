@@ -109,6 +109,12 @@ TEST_F(RecordSetFormsTest, AShapeReturnsUnderAnotherName) {
                  newFields({newField(u"OBJECTID", vornFieldTypeOID), newShapeField(u"Place", vornGeometryPolygon)}));
     append(search(features), shapes);
     EXPECT_TRUE(sameRows(snapshotOf(shapes), expected));
+    const auto lots =
+        newTable(target, u"Lots",
+                 newFields({newField(u"OBJECTID", vornFieldTypeOID), newShapeField(u"Shape", vornGeometryPolygon),
+                            newField(u"Owner", vornFieldTypeString)}));
+    append(search(features), lots);
+    EXPECT_EQ(count(lots), 5) << "other attributes";
   }
 }
 

@@ -55,21 +55,21 @@ FieldMap mapFieldsByName(IFields& source, IFields& target) {
 
 void requireCommonField(IFields& ofRow, IFields& ofTable) {
   if (&ofRow == &ofTable) return;
-  // Ids, shapes and their measures have usual names, and say nothing about the other fields.
+  // Ids and measures have usual names, and say nothing about the other fields.
   const auto isOrdinary = [](IField& field) {
-    const vornFieldType type = ask(field, &IField::get_Type);
-    return !isIdType(type) && type != vornFieldTypeGeometry && ask(field, &IField::get_Editable);
+    return !isIdType(ask(field, &IField::get_Type)) && ask(field, &IField::get_Editable);
   };
+  const auto isShape = [](IField& field) { return ask(field, &IField::get_Type) == vornFieldTypeGeometry; };
   std::u16string missing;
   for (int32_t i = 0, count = ask(ofRow, &IFields::get_FieldCount); i < count; ++i) {
     const Ref<IField> field = fieldAt(ofRow, i);
     if (!isOrdinary(*field)) continue;
     const BString name = ask(*field, &IField::get_Name);
     if (fieldIndexOf(ofTable, name.view()) >= 0) return;
-    missing.append(missing.empty() ? u"" : u", ").append(name.view());
+    if (!isShape(*field)) missing.append(missing.empty() ? u"" : u", ").append(name.view());
   }
   for (int32_t i = 0, count = missing.empty() ? 0 : ask(ofTable, &IFields::get_FieldCount); i < count; ++i)
-    if (isOrdinary(*fieldAt(ofTable, i)))
+    if (const Ref<IField> field = fieldAt(ofTable, i); isOrdinary(*field) && !isShape(*field))
       throw Failure(error::FieldNotFound, u"The table has none of the row's fields: " + missing);
 }
 
