@@ -22,6 +22,9 @@ struct ChangedIds {
   bool any() const noexcept { return inserts.ids.count() || deletes.ids.count() || updates.ids.count(); }
 };
 
+// The records that are no new rows deleted again.
+constexpr char16_t kIsChangeRecord[] = u"DELTA_ISNEW = 0 OR DELTA_ISDELETED = 0";
+
 // Reads the flags of all records.
 void findSessionChanges(DeltaTable& delta, ChangedIds& found) {
   const std::pair<ChangedIds::Kind*, const char16_t*> conditions[] = {
@@ -33,13 +36,9 @@ void findSessionChanges(DeltaTable& delta, ChangedIds& found) {
   found.isComplete = true;
 }
 
-// Examines only the rows that the open operation has changed.
-void findOperationChanges(PendingEdits& edits, ChangedIds& found) {
-  const EditHistory::Operation* const operation = edits.history().openOperation();
-  if (!operation || operation->empty()) return;
-  found.isComplete = true;
-  IdSet edited, candidates;
-  for (const auto& image : *operation) edited.add(image.first);
+// Examines only these rows.
+void findChangesOf(PendingEdits& edits, const IdSet& edited, ChangedIds& found) {
+  IdSet candidates;
   const auto records = edits.delta().search(newFilter(u"*", {}, fidSetOf(edited).get()).get());
   for (Ref<IRow> row; fetchRow(*records, row);) {
     const DeltaRecord record = edits.delta().recordOf(*row);
@@ -52,6 +51,15 @@ void findOperationChanges(PendingEdits& edits, ChangedIds& found) {
     if (!std::ranges::equal(pair.record, pair.stored, isSame)) found.updates.ids.add(pair.id);
     return false;
   });
+}
+
+void findOperationChanges(PendingEdits& edits, ChangedIds& found) {
+  const EditHistory::Operation* const operation = edits.history().openOperation();
+  if (!operation || operation->empty()) return;
+  found.isComplete = true;
+  IdSet edited;
+  for (const auto& image : *operation) edited.add(image.first);
+  findChangesOf(edits, edited, found);
 }
 
 void findChanges(PendingEdits& edits, int32_t source, ChangedIds& found) {
@@ -84,10 +92,23 @@ HRESULT SessionChanges::GetChanges(int32_t source, VARIANT_BOOL inserts, VARIANT
 
 HRESULT SessionChanges::HasChanges(int32_t source, VARIANT_BOOL* has) noexcept {
   return produce<IEditSessionChanges>(has, [&] {
-    ChangedIds found;
-    found.inserts.isWanted = found.deletes.isWanted = found.updates.isWanted = true;
-    findChanges(*edits(), source, found);
-    return found.any();
+    PendingEdits& pending = *edits();
+    if (!pending.delta().open()) return false;
+    if (source == vornEditDataChangesSession) {
+      Ref<IRow> first;
+      return fetchRow(*pending.delta().search(newFilter(u"*", kIsChangeRecord).get()), first);
+    }
+    const EditHistory::Operation* const operation = pending.history().openOperation();
+    if (source != vornEditDataChangesOperation || !operation) return false;
+    // The first row is usually enough. Only one that was changed back does not count.
+    return std::ranges::any_of(*operation, [&](const auto& image) {
+      ChangedIds found;
+      found.updates.isWanted = true;
+      IdSet edited;
+      edited.add(image.first);
+      findChangesOf(pending, edited, found);
+      return found.any();
+    });
   });
 }
 
