@@ -11,8 +11,7 @@ struct IRow;
 struct IStringArray;
 struct ITimeReference;
 
-// Fields that a row lacks, and values that cannot be converted, are left as they are. The fields are looked up in the
-// first row after a set-up, so all rows until the next set-up must have the same fields.
+// Fields that a row lacks, and values that cannot be converted, are left as they are.
 struct IValueTransformer : IUnknown {
   static constexpr Guid iid{"7F27DB7C-2113-4D56-BC39-F318C75C8A30"};
   // Returns a converted copy, or null if no fields are set up.

@@ -4,6 +4,7 @@
 #include <vorn/time_values.h>
 #include <vorn/value_transformers.h>
 
+#include "core/workspace/workspaces.h"
 #include "framework/cloning/cloning.h"
 #include "storage/rows.h"
 
@@ -211,6 +212,18 @@ TEST_F(TimeTransformerTest, EverySetUpLooksTheFieldsUpAgain) {
   for (const char16_t* name : {u"Note", u"Missing", u"until"}) ASSERT_EQ(list->Add(BString(name)), S_OK);
   ASSERT_EQ(transformer->SetFieldList(list.get(), utc.get(), tokyo.get()), S_OK);
   EXPECT_EQ(convertInPlace(), "-+") << "the note is not a time, and is skipped";
+}
+
+TEST_F(TimeTransformerTest, FindsItsFieldsInRowsOfOtherTables) {
+  convert(u"Began", nullptr);
+  EXPECT_EQ(convertInPlace(), "+-");
+  const auto other = newTable(workspaceOfTable(table.get()), u"Plans",
+                              newFields({newField(u"Made", vornFieldTypeDate), newField(u"Began", vornFieldTypeDate)}));
+  insert(other, {Variant::ofDate(kMidnight), Variant::ofDate(kMidnight)});
+  const auto row = next(search(other));
+  ASSERT_EQ(transformer->TransformRowInPlace(row.get()), S_OK);
+  EXPECT_EQ(valueOf(row, 0).date, kMidnight);
+  EXPECT_EQ(valueOf(row, 1).date, kNineOClock);
 }
 
 }  // namespace

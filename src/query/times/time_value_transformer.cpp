@@ -58,7 +58,7 @@ class TimeValueTransformer final
   HRESULT TransformValue(const VARIANT* value, VARIANT* converted) noexcept override;
   HRESULT putref_FieldAliases(IPropertySet* aliases) noexcept override {
     aliases_ = aliases;
-    fieldIndexes_.clear();
+    fields_ = nullptr;
     return S_OK;
   }
 
@@ -91,7 +91,7 @@ class TimeValueTransformer final
   void setUp(ITimeReference* source, ITimeReference* target) noexcept {
     source_ = source;
     target_ = target;
-    fieldIndexes_.clear();
+    fields_ = nullptr;
   }
   bool hasWork(IRow* row) const;
   Ref<IStringArray> fieldNames() const;
@@ -104,7 +104,8 @@ class TimeValueTransformer final
   Ref<IPropertySet> aliases_;
   Ref<ITimeReference> source_, target_;
   vornTimeStringFormat format_ = vornTimeFormatStandard;
-  std::vector<int32_t> fieldIndexes_;  // found in the first row after a set-up
+  Ref<IFields> fields_;                // of the last row; null after a set-up
+  std::vector<int32_t> fieldIndexes_;  // in `fields_`
   Ref<ITimeConverter> converter_;
   Ref<ITimeValue> time_;
 };
@@ -174,7 +175,10 @@ std::vector<int32_t> TimeValueTransformer::findFields(IFields& fields) const {
 
 // A value that cannot be read, converted or written stays as it is.
 void TimeValueTransformer::convertValues(IRowBuffer& row) {
-  if (fieldIndexes_.empty()) fieldIndexes_ = findFields(*ask(row, &IRowBuffer::get_Fields));
+  if (const auto fields = ask(row, &IRowBuffer::get_Fields); fields != fields_) {
+    fieldIndexes_ = findFields(*fields);
+    fields_ = fields;
+  }
   if (fieldIndexes_.empty()) return;
   const auto own = query<IRowBufferImpl>(&row);
   const auto foreign = query<IRowValueWriter>(&row);
