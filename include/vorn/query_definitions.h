@@ -70,7 +70,9 @@ struct IQueryName2 : IQueryName {
   virtual HRESULT get_CopyLocally(VARIANT_BOOL* copy) noexcept = 0;
   // The comma-separated fields from which the opened table derives its ObjectIDs. A search with a FID set can then use
   // neither DISTINCT nor a limit (error::NotSupported). Unless the ids are the values of an integer field, the same
-  // holds for a where clause that names them, and rows cannot be ordered by them.
+  // holds for a where clause that names them, and rows cannot be ordered by them. Such ids number the rows that exist
+  // when the table is opened: later ones have the ObjectID -1 and cannot be selected. If two keys differ only in case,
+  // the table is a local copy.
   virtual HRESULT put_PrimaryKey(BSTR fields) noexcept = 0;
   virtual HRESULT get_PrimaryKey(BSTR* fields) noexcept = 0;
 };
