@@ -1,4 +1,6 @@
-// Lets a copy of a table's rows find out whether it is current, since not every write sends an event.
+// Lets a copy of a table's rows find out whether it is current, since not every write sends an event. Copies of a table
+// that does not count its writes are not used again: sorted rows are read one at a time, and joins search for the
+// related rows anew. Selections then depend on events alone, and do not notice a rollback that sends none.
 #pragma once
 
 #include <vorn/unknown.h>
@@ -17,7 +19,7 @@ struct TableWriteCounts {
   friend bool operator==(const TableWriteCounts&, const TableWriteCounts&) = default;
 };
 
-// Implemented by stored tables.
+// Optional. Implemented by stored tables.
 struct ITableWriteCounts : IUnknown {
   static constexpr Guid iid{"26FBA622-92FB-45BD-8692-B7A242CDFD68"};
   // Is fast enough to be called for every row of a search. Fails with error::TableNotFound after a drop.

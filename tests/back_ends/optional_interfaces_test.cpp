@@ -160,7 +160,9 @@ const Claim kClaims[] = {
        check(site.trees->DeleteSearchedRows(nullptr));
        return ask(*all, &ISelectionSet::get_Count) == 0;
      }},
-    {"ITableWriteCounts", "Selections keep rows whose creation is rolled back, and lose rows whose deletion is.",
+    {"ITableWriteCounts",
+     "Selections keep rows whose creation is rolled back, and lose rows whose deletion is. A copy of rows is never "
+     "trusted, so sorting in memory and some joins take longer.",
      ofTable<ITableWriteCounts>(),
      [](Site& site) {
        const auto transactions = query<ITransactions>(site.workspace);

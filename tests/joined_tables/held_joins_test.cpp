@@ -1,6 +1,9 @@
 // Joined tables that stay open while their tables are edited, renamed or replaced.
+#include <vorn/write_counts.h>
+
 #include "core/schema/field_lookup.h"
 #include "joined_tables/joins.h"
+#include "support/overlay.h"
 
 namespace vorn::stored {
 namespace {
@@ -36,6 +39,19 @@ TEST_P(HeldJoinsTest, ShowPendingEdits) {
     check(edit->StopEditOperation());
     check(edit->StopEditing(VARIANT_FALSE));
     EXPECT_EQ(rowsOf(search(joined)), "1,null,b,2,null,b;2,null,a,1,null,a;3,null,b,2,null,b");
+  }
+}
+
+TEST_P(HeldJoinsTest, AreCurrentEvenIfATableDoesNotCountItsWrites) {
+  for (const auto& table : {trees, parks}) {
+    const Without<ITableWriteCounts> limited(table);
+    const auto joined = openJoin(relate(parks, trees), {.staysInMemory = true});
+    check(workspace->ExecuteSQL(BString(u"UPDATE Parks SET Note = 'old'")));
+    EXPECT_EQ(rowsOf(search(joined)), "1,null,b,2,old,b;2,null,a,1,old,a;3,null,b,2,old,b");
+    check(workspace->ExecuteSQL(BString(u"UPDATE Parks SET Note = 'new'")));
+    check(workspace->ExecuteSQL(BString(u"UPDATE Trees SET Code = 'a' WHERE OBJECTID = 3")));
+    EXPECT_EQ(rowsOf(search(joined)), "1,null,b,2,new,b;2,null,a,1,new,a;3,null,a,1,new,a");
+    check(workspace->ExecuteSQL(BString(u"UPDATE Trees SET Code = 'b' WHERE OBJECTID = 3")));
   }
 }
 

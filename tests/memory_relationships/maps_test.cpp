@@ -2,10 +2,12 @@
 #include <random>
 
 #include <vorn/events.h>
+#include <vorn/write_counts.h>
 
 #include "memory_relationships/parks.h"
 #include "storage/listeners.h"
 #include "support/other_process.h"
+#include "support/overlay.h"
 
 namespace vorn::stored {
 namespace {
@@ -80,6 +82,10 @@ TEST_F(RelationshipMaps, InitRefuses) {
       EXPECT_TRUE(failed(guard([&] { lookUp(map, 1); })));
     }
     EXPECT_EQ(make()->Init(relate(parks, local).get(), VARIANT_TRUE, nullptr), S_OK);
+    for (const auto& end : {parks, trees}) {
+      const Without<ITableWriteCounts> limited(end);
+      EXPECT_EQ(make()->Init(relationship.get(), VARIANT_TRUE, nullptr), E_FAIL);
+    }
   }
   EXPECT_EQ(newRandomRelationshipMap()->Init(relate(parks, plain).get(), VARIANT_TRUE, nullptr), E_FAIL);
   EXPECT_TRUE(heldRow(filled(newCachedRelationshipMap, relate(parks, plain)), 2));
@@ -170,14 +176,9 @@ TEST_F(RelationshipMaps, FailedReadIsReportedAndRepeated) {
   }
 }
 
-TEST_F(RelationshipMaps, TablesWithoutWriteCountsAreFollowedByEventsAlone) {
+TEST_F(RelationshipMaps, FollowTablesWhoseRowsNameAnotherObject) {
   const auto origin = observe(parks), destination = observe(trees);
   auto map = filled(newRandomRelationshipMap, relate(origin->objectClass(), destination->objectClass()));
-  check(edit->StartEditing());
-  check(edit->StopEditing(VARIANT_FALSE));
-  EXPECT_EQ(lookUp(map, 2), 2);
-  EXPECT_EQ(destination->table().searches.size(), 1u) << "a session without edits reads nothing again";
-
   check(edit->StartEditing());
   const auto deleteTree = [&] {
     check(edit->StartEditOperation());

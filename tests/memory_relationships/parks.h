@@ -6,7 +6,6 @@
 #include <vorn/memory_relationships.h>
 #include <vorn/row_pairs.h>
 #include <vorn/versions.h>
-#include <vorn/write_counts.h>
 
 #include "relationships/maps/relationship_maps.h"
 #include "relationships/relations.h"
@@ -61,9 +60,9 @@ inline Ref<IRelClassEnumRowPairs> enumerateInBatches(const Ref<IRelationshipClas
 }
 
 // An object class around a WrappedTable, which records searches and can fail. It adds what no stored table has: a
-// version and ITableUseHint. It has no write counts, and its rows name the inner table.
+// version and ITableUseHint. Its rows name the inner table.
 class ObservedClass final : public Implements<ObservedClass, ClassStubs<IObjectClass>, When<IVersionedObject>, IVersion,
-                                              ITableUseHint, Refuse<ITableWriteCounts>, Extends<Forwarding<Unknown>>> {
+                                              ITableUseHint, Extends<Forwarding<Unknown>>> {
  public:
   static constexpr ClassInfo about{.name = u"ObservedClass"};
 

@@ -1,15 +1,18 @@
 #include <cmath>
 #include <random>
 
+#include <vorn/edit_sessions.h>
 #include <vorn/joined_tables.h>
 #include <vorn/progress.h>
 #include <vorn/workspace_dialect.h>
+#include <vorn/write_counts.h>
 
 #include "core/schema/field_lookup.h"
 #include "framework/events/event_log.h"
 #include "framework/text/text.h"
 #include "platform/system/locale.h"
 #include "sorting/sorts.h"
+#include "support/overlay.h"
 #include "support/slots.h"
 
 namespace vorn {
@@ -519,6 +522,28 @@ TEST_F(TableSortTest, SortedRowsAreCurrentWhenTheyAreReturned) {
   EXPECT_EQ(oidOf(second), 298);
   EXPECT_EQ(valueOf(second, kKind).lVal, 77);
   EXPECT_EQ(oidsOf(rows), countdown(296));
+}
+
+TEST_F(TableSortTest, SortedRowsAreCurrentEvenIfTheTableDoesNotCountItsWrites) {
+  plant(6);
+  const Without<ITableWriteCounts> limited(trees);
+  const auto session = create<IEditSession>(CLSID_EditSession);
+  ASSERT_EQ(session->SetTable(trees.get()), S_OK) << lastError();
+  ASSERT_EQ(session->StartEditing(), S_OK) << lastError();
+  for (const auto& table : {query<ITable>(session), trees}) {
+    const auto sort = highestFirst(table, Memory);
+    ASSERT_EQ(sort->Sort(nullptr), S_OK) << lastError();
+    const auto rows = rowsOf(sort);
+    EXPECT_EQ(oidOf(next(rows)), 6);
+    const auto others = update(table, among({3, 5}));
+    while (const auto other = next(others)) {
+      setValue(other, kKind, 77);
+      check(oidOf(other) == 5 ? others->DeleteRow() : others->UpdateRow(other.get()));
+    }
+    EXPECT_EQ(oidOf(next(rows)), 4);
+    EXPECT_EQ(valueOf(next(rows), kKind).lVal, 77);
+    EXPECT_EQ(oidsOf(rows), countdown(2));
+  }
 }
 
 TEST_F(TableSortTest, TheIdsIncludeARowWhoseDeletionWasTakenBack) {

@@ -6,6 +6,7 @@
 #include "core/schema/field_lookup.h"
 #include "core/sql/sql.h"
 #include "core/tables/cursor_util.h"
+#include "core/tables/write_watch.h"
 #include "core/workspace/workspaces.h"
 #include "framework/text/text.h"
 #include "platform/values/guid_text.h"
@@ -17,7 +18,7 @@ namespace {
 
 class GlobalIdStore final : public IdStore {
  public:
-  explicit GlobalIdStore(ITable* table) : table_(table) { check(create(CLSID_StringSet, set_)); }
+  explicit GlobalIdStore(ITable* table) : table_(table), watch_(table) { check(create(CLSID_StringSet, set_)); }
   const Ref<IStringSet>& set() const noexcept { return set_; }
   Ref<IStringSetExport> exported() const noexcept { return query<IStringSetExport>(set_); }
 
@@ -54,21 +55,14 @@ class GlobalIdStore final : public IdStore {
   }
 
  private:
-  // What decides which rows have the GlobalIDs. The set of strings can only grow.
-  struct State {
-    int32_t globalIdCount = 0;
-    TableWriteCounts writes;
-    bool operator==(const State&) const = default;
-  };
-
   // Returns the ObjectIDs of the rows, and searches for them only if they may have changed.
   IFIDSet& rows() {
-    const auto counter = query<ITableWriteCounts>(table_);
-    State now{.globalIdCount = ask(*exported(), &IStringSetExport::get_Count)};
-    if (counter) now.writes = ask(*counter, &ITableWriteCounts::get_WriteCounts);
-    if (!rows_ || !counter || now != foundIn_) {
+    const int32_t globalIdCount = ask(*exported(), &IStringSetExport::get_Count);
+    if (!rows_ || globalIdCount != foundCount_ || watch_.mayHaveChanged()) {
+      rows_ = nullptr;
+      watch_.restart();
       rows_ = idSetOf(findRows());
-      foundIn_ = now;
+      foundCount_ = globalIdCount;
     }
     return *rows_;
   }
@@ -116,8 +110,10 @@ class GlobalIdStore final : public IdStore {
 
   const Ref<ITable> table_;
   Ref<IStringSet> set_;
-  Ref<IFIDSet> rows_;  // null until it is needed
-  State foundIn_;
+  // The rows that have the GlobalIDs, null until they are needed. The set of strings can only grow.
+  Ref<IFIDSet> rows_;
+  int32_t foundCount_ = 0;  // of the GlobalIDs for which rows_ was found
+  WriteWatch watch_;
 };
 
 constexpr SelectionRules kFidSetRules{.nullOperand = E_INVALIDARG, .setUpKeepsRows = true};

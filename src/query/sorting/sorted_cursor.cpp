@@ -3,14 +3,13 @@
 #include <algorithm>
 #include <unordered_map>
 
-#include <vorn/write_counts.h>
-
 #include "core/sql/sql.h"
 #include "core/tables/cursor_util.h"
 #include "core/tables/cursors.h"
 #include "core/tables/id_list_limit.h"
 #include "core/tables/search_series.h"
 #include "core/tables/searches.h"
+#include "core/tables/write_watch.h"
 #include "core/workspace/workspaces.h"
 #include "joins/table/base_tables.h"
 #include "platform/values/variant.h"
@@ -19,7 +18,7 @@ namespace vorn::sorting {
 namespace {
 
 // A search returns a batch in the table's own order, so its rows wait in a map until their turn. If the table is
-// written meanwhile, they are read again.
+// written meanwhile, they are read again. Without write counts, each row is read when its turn comes.
 class SortedCursor final : public Implements<SortedCursor, ReadingCursor, When<FeatureCursor>> {
  public:
   static constexpr ClassInfo about{.name = u"SortedCursor"};
@@ -38,7 +37,7 @@ class SortedCursor final : public Implements<SortedCursor, ReadingCursor, When<F
     const auto bases = joins::baseTablesOf(table_);
     if (bases.size() > 1) mostIdsPerBatch_ = 4000;  // without an index, each search of a join reads all of a table
     for (const Ref<ITable>& base : bases)
-      if (auto counter = query<ITableWriteCounts>(base)) counters_.push_back(std::move(counter));
+      if (!watches_.emplace_back(base.get()).isPossible()) idsPerBatch_ = mostIdsPerBatch_ = 1;
   }
 
   // Both of these also implement IFeatureCursor's methods of the same name.
@@ -52,13 +51,13 @@ class SortedCursor final : public Implements<SortedCursor, ReadingCursor, When<F
   IFields* fields() const noexcept { return fields_.get(); }
 
   Ref<IRow> nextRow() {
+    if (fields_ && std::ranges::any_of(watches_, &WriteWatch::mayHaveChanged)) {
+      waiting_.clear();
+      fields_ = nullptr;
+      nextToFetch_ = position_;
+      idsPerBatch_ = 1;  // the caller may be writing each row
+    }
     while (position_ < count_) {
-      if (!waiting_.empty() && writes() != writesBefore_) {
-        waiting_.clear();
-        fields_ = nullptr;
-        nextToFetch_ = position_;
-        idsPerBatch_ = 1;  // the caller may be writing each row
-      }
       if (waiting_.empty()) fetch();
       if (waiting_.empty()) break;
       auto found = waiting_.extract(idAt(position_));
@@ -79,16 +78,6 @@ class SortedCursor final : public Implements<SortedCursor, ReadingCursor, When<F
     return oid;
   }
 
-  // Changes with every write to the tables from which the rows come, if they count their writes.
-  uint64_t writes() const {
-    uint64_t sum = 0;
-    for (const auto& counter : counters_) {
-      const TableWriteCounts counts = ask(*counter, &ITableWriteCounts::get_WriteCounts);
-      sum += counts.rows + counts.rollbacks + counts.others;
-    }
-    return sum;
-  }
-
   Ref<IFields> fetchedFields() {
     if (!fields_) fetch();
     return fields_;
@@ -97,7 +86,7 @@ class SortedCursor final : public Implements<SortedCursor, ReadingCursor, When<F
   // Reads batches until enough rows are waiting. A failure changes nothing, so the next call reads the same batches.
   void fetch() {
     const bool byArray = GetWorkspaceIdListLimit(table_.get()) != kNoIdListLimit;
-    const uint64_t writesBefore = writes();
+    for (WriteWatch& watch : watches_) watch.restart();
     Rows rows;
     int32_t next = nextToFetch_;
     Ref<IFields> fields = fields_;
@@ -115,7 +104,6 @@ class SortedCursor final : public Implements<SortedCursor, ReadingCursor, When<F
     waiting_ = std::move(rows);
     nextToFetch_ = next;
     fields_ = std::move(fields);
-    writesBefore_ = writesBefore;
     idsPerBatch_ = std::min(4 * idsPerBatch_, mostIdsPerBatch_);
   }
 
@@ -143,8 +131,7 @@ class SortedCursor final : public Implements<SortedCursor, ReadingCursor, When<F
   const Ref<ITable> table_;
   const Ref<IQueryFilter> filter_;
   const int32_t count_;
-  std::vector<Ref<ITableWriteCounts>> counters_;
-  uint64_t writesBefore_ = 0;  // before the waiting rows were read
+  std::vector<WriteWatch> watches_;  // of the tables from which the rows come, since the last fetch
   int32_t idsPerBatch_ = kIdsOfFirstBatch, mostIdsPerBatch_ = kIdsOfFirstBatch;
   int32_t position_ = 0, nextToFetch_ = 0;  // indexes of the sort's ids
   Ref<IFields> fields_;                     // null until the first fetch

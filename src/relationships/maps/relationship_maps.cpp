@@ -87,13 +87,13 @@ class RelationshipMap : public Implements<Self, IRelationshipMap, Lookup, IObjec
   HRESULT OnDelete(IObject* object) noexcept override { return onRowWritten(object); }
   HRESULT OnChange(IObject* object) noexcept override { return onRowWritten(object); }
 
-  HRESULT OnStartEditing(VARIANT_BOOL) noexcept override { return notifyBoth(&TableChanges::onStartEditing); }
-  HRESULT OnStopEditing(VARIANT_BOOL) noexcept override { return notifyBoth(&TableChanges::onEditsEnded); }
+  HRESULT OnStartEditing(VARIANT_BOOL) noexcept override { return S_OK; }
+  HRESULT OnStopEditing(VARIANT_BOOL) noexcept override { return S_OK; }
   HRESULT OnStartEditOperation() noexcept override { return S_OK; }
   HRESULT OnStopEditOperation() noexcept override { return S_OK; }
-  HRESULT OnAbortEditOperation() noexcept override { return notifyBoth(&TableChanges::onEditsEnded); }
-  HRESULT OnUndoEditOperation() noexcept override { return notifyBoth(&TableChanges::onUndoOrRedo); }
-  HRESULT OnRedoEditOperation() noexcept override { return notifyBoth(&TableChanges::onUndoOrRedo); }
+  HRESULT OnAbortEditOperation() noexcept override { return S_OK; }
+  HRESULT OnUndoEditOperation() noexcept override { return onUndoOrRedo(); }
+  HRESULT OnRedoEditOperation() noexcept override { return onUndoOrRedo(); }
 
  protected:
   bool isFilled() const noexcept { return isFilled_; }
@@ -155,19 +155,16 @@ class RelationshipMap : public Implements<Self, IRelationshipMap, Lookup, IObjec
     if (!row || !isFilled_) return S_OK;
     Ref<ITable> table;
     static_cast<void>(row->get_Table(table.out()));
-    const bool isSource = sameObject(table.get(), &sourceChanges_->table());
-    const bool isRelated = sameObject(table.get(), &relatedChanges_->table());
-    // The rows of a wrapped table return the inner table, so it is unknown which end they belong to.
-    if (!isSource && !isRelated) return notifyBoth(&TableChanges::onUnknownRowWritten);
-    if (isSource) sourceChanges_->onRowWritten(*row);
-    if (isRelated) relatedChanges_->onRowWritten(*row);
+    // The rows of a wrapped table return the inner table. Its counts then show that any row may have changed.
+    for (TableChanges* changes : {&*sourceChanges_, &*relatedChanges_})
+      if (sameObject(table.get(), &changes->table())) changes->onRowWritten(*row);
     return S_OK;
   }
 
-  HRESULT notifyBoth(void (TableChanges::*event)() noexcept) noexcept {
+  HRESULT onUndoOrRedo() noexcept {
     if (!isFilled_) return S_OK;
-    (*sourceChanges_.*event)();
-    (*relatedChanges_.*event)();
+    sourceChanges_->onUndoOrRedo();
+    relatedChanges_->onUndoOrRedo();
     return S_OK;
   }
 

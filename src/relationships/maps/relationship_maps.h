@@ -5,8 +5,8 @@
 //   check(query<ICachedRelationshipMap>(map)->GetRelatedRow(sourceId, related.out()));
 //
 // A lookup first brings the map up to date, so it returns what a new map would, even from within an event handler.
-// It fails if a table cannot be read; the next lookup tries again. The map learns of changes through the events of
-// both tables and their workspaces, and of writes that send no event through ITableWriteCounts, if the tables have it.
+// It fails if a table cannot be read; the next lookup tries again. The map notices every write through
+// ITableWriteCounts, and the events of both tables and their workspaces tell it which rows to read again.
 #pragma once
 
 #include <vorn/ref.h>
@@ -20,8 +20,8 @@ struct IRelationshipMap : IUnknown {
   // related rows the map takes the one with the lowest ObjectID or, with a filter, the first that the search returns.
   // The map keeps `relatedFilter`, which may be null; the random map overwrites its sub-fields.
   //
-  // Returns E_FAIL for a second call, for a missing key field, for a source class without ObjectIDs, and unless the
-  // origin class is in a file system workspace.
+  // Returns E_FAIL for a second call, for a missing key field, for a source class without ObjectIDs, and unless both
+  // tables count their writes and the origin class is in a file system workspace.
   virtual HRESULT Init(IRelationshipClass* relationshipClass, VARIANT_BOOL forward,
                        IQueryFilter* relatedFilter) noexcept = 0;
 };

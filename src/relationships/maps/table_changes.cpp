@@ -6,7 +6,6 @@
 namespace vorn {
 
 void TableChanges::detectUnreportedWrites() {
-  if (!counter_) return;
   const TableWriteCounts counts = ask(*counter_, &ITableWriteCounts::get_WriteCounts);
   areAllChanged_ |= counts != known_;
   known_ = counts;
@@ -19,11 +18,10 @@ void TableChanges::clear() noexcept {
 
 // The write is known already if the copy caught up between the write and its event.
 void TableChanges::accountFor(uint64_t TableWriteCounts::*count) {
-  if (counter_ && known_.*count < ask(*counter_, &ITableWriteCounts::get_WriteCounts).*count) ++(known_.*count);
+  if (known_.*count < ask(*counter_, &ITableWriteCounts::get_WriteCounts).*count) ++(known_.*count);
 }
 
 void TableChanges::onRowWritten(IRow& row) noexcept {
-  wasEdited_ = true;
   if (areAllChanged_) return;
   areAllChanged_ = failed(guard([&] {
     const int64_t id = ask(row, &IRow::get_OID);
@@ -33,16 +31,14 @@ void TableChanges::onRowWritten(IRow& row) noexcept {
   }));
 }
 
+// After a failure, the counts show that rows have changed.
 void TableChanges::onUndoOrRedo() noexcept {
-  const HRESULT result = guard([&] {
+  static_cast<void>(guard([&] {
     const auto undone = undoneRowsOf(table_.get());
-    if (!undone) return S_FALSE;
+    if (!undone) return;
     for (const auto* ids : {&undone->removed, &undone->restored}) changedIds_.insert(ids->begin(), ids->end());
     accountFor(&TableWriteCounts::rollbacks);
-    return S_OK;
-  });
-  if (failed(result)) markAllChanged();
-  if (result == S_FALSE) onEditsEnded();
+  }));
 }
 
 }  // namespace vorn

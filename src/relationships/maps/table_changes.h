@@ -8,13 +8,16 @@
 #include <vorn/tables.h>
 #include <vorn/write_counts.h>
 
+#include "platform/or_throw.h"
+
 namespace vorn {
 
 // Events name the rows that changed. If the table counts more writes than the events account for, all rows count as
 // changed. Functions that are not noexcept throw Failure.
 class TableChanges {
  public:
-  explicit TableChanges(ITable& table) noexcept : table_(&table), counter_(query<ITableWriteCounts>(&table)) {}
+  // Throws E_FAIL for a table that does not count its writes, because it may change at any time.
+  explicit TableChanges(ITable& table) : table_(&table), counter_(queryOrThrow<ITableWriteCounts>(&table, E_FAIL)) {}
   ITable& table() const { return *table_; }
 
   // Compares the table's counts. Call it before the next two functions.
@@ -26,21 +29,16 @@ class TableChanges {
   void markAllChanged() noexcept { areAllChanged_ = true; }
 
   void onRowWritten(IRow& row) noexcept;
-  void onUnknownRowWritten() noexcept { wasEdited_ = areAllChanged_ = true; }
-  void onStartEditing() noexcept { wasEdited_ = false; }
-  // The edits may have been rolled back, and it is unknown which.
-  void onEditsEnded() noexcept { areAllChanged_ |= wasEdited_; }
   void onUndoOrRedo() noexcept;
 
  private:
   void accountFor(uint64_t TableWriteCounts::*count);
 
   const Ref<ITable> table_;
-  const Ref<ITableWriteCounts> counter_;  // may be null
-  TableWriteCounts known_;                // the writes that the copy includes, or that are marked below
+  const Ref<ITableWriteCounts> counter_;
+  TableWriteCounts known_;  // the writes that the copy includes, or that are marked below
   bool areAllChanged_ = true;
   std::unordered_set<int64_t> changedIds_;
-  bool wasEdited_ = false;  // a row event has arrived since the edit session started
 };
 
 }  // namespace vorn
