@@ -478,6 +478,26 @@ TEST_F(BackEndTest, CopiedValuesArriveInTheirFieldsWhereverTheTableHasThem) {
   lastError();
 }
 
+TEST_F(BackEndTest, TablesThatAreCreatedWithoutTheNeededFieldsAreNotLeftBehind) {
+  const Rearranging limited(workspace_);
+  const Without<IWorkspaceAtomicChanges> nonAtomic(workspace_);
+  const Without<ITransactions> nonTransacted(workspace_);
+  const auto expectNoTable = [&](const char16_t* name) {
+    EXPECT_THAT(lastError(), HasSubstr("with other fields"));
+    Ref<ITable> left;
+    EXPECT_EQ(query<IWorkspaceOpen>(workspace_)->OpenTable(BString(name), left.out()), error::TableNotFound);
+    lastError();
+  };
+  const auto edited = tableOf(newSession(trees_));
+  for (int i = 0; i < 2; ++i) {
+    EXPECT_EQ(edited->Insert(VARIANT_FALSE, Ref<ICursor>().out()), error::NotSupported);
+    expectNoTable(u"Trees_DELTA");
+  }
+  EXPECT_TRUE(failed(create<ISelectionSetImpl>(CLSID_Selection)
+                         ->Init(trees_.get(), nullptr, vornSelectionTypeIDs, vornSelectionOptionAll, nullptr)));
+  expectNoTable(u"Selections");
+}
+
 TEST_F(BackEndTest, RenamedFieldsAreFoundBesideThoseOfAnotherType) {
   const auto towns = newTable(
       workspace_, u"Towns",

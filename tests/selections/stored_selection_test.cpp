@@ -164,6 +164,20 @@ TEST_F(StoredSelectionTest, ADeletionThatIsRolledBackBeforeTheNextReadLeavesTheR
   EXPECT_EQ(countOf(selection), 0);
 }
 
+TEST_F(StoredSelectionTest, TheWorkspaceMayOrderTheFieldsDifferentlyAndAddAnObjectId) {
+  newTable(workspace, u"Selections",
+           newFields({newField(u"TargetName", vornFieldTypeString), newField(u"SelectionID", vornFieldTypeOID)}));
+  newTable(workspace, u"SelectedObjects",
+           newFields({newField(u"RowKey", vornFieldTypeOID), newField(u"ObjectID", vornFieldTypeInteger),
+                      newField(u"SelectionID", vornFieldTypeInteger)}));
+  const auto first = store({2, 4}), second = store({4, 6});
+  EXPECT_EQ(idsOf(first), (Oids{2, 4}));
+  EXPECT_EQ(sorted(idsOf(combine(first, vornSetUnion, second))), (Oids{2, 4, 6}));
+  EXPECT_EQ(oidsOf(searchIn(second)), (Oids{4, 6}));
+  ASSERT_EQ(first->MakePersistent(), S_OK);
+  EXPECT_EQ(idsOf(attach(selectionIdOf(first))), (Oids{2, 4}));
+}
+
 TEST_F(StoredSelectionTest, AUsersTableOfTheSameNameIsLeftAlone) {
   const auto own =
       newTable(workspace, u"SelectedObjects",

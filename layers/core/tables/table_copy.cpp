@@ -372,6 +372,12 @@ Ref<ITable> createWithCorrectNames(IFields& fields, IWorkspace& workspace, const
   return create();
 }
 
+void refuseNewTable(ITable& table, std::u16string_view name) {
+  if (const auto dataset = query<IDataset>(&table)) static_cast<void>(dataset->Delete());
+  throw Failure(error::NotSupported, u"The workspace has created the table " + std::u16string(name) +
+                                         u" with other fields than were requested.");
+}
+
 FieldMap locateInNewTable(IFields& fields, ITable& table) {
   const Ref<IFields> created = ask(table, &ITable::get_Fields);
   const FieldMap named = mapFieldsByName(fields, *created);

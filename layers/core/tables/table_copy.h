@@ -53,6 +53,9 @@ void acceptForeignValues(ITable& source, IFields& fields, const FieldMap& map);
 // is called again.
 Ref<ITable> createWithCorrectNames(IFields& fields, IWorkspace& workspace, const std::function<Ref<ITable>()>& create);
 
+// Deletes a new table that lacks the fields it was created with, and throws error::NotSupported.
+[[noreturn]] void refuseNewTable(ITable& table, std::u16string_view name);
+
 // Returns the index that each of the fields has in the table that was created with them, and gives them the names that
 // they have there. A back end may shorten names, order the fields differently, and add others. Renamed fields are found
 // by their types and their order. Throws error::FieldNotFound if a field other than the ObjectID cannot be found.

@@ -12,6 +12,7 @@
 #include "core/schema/field_lookup.h"
 #include "core/sql/sql.h"
 #include "core/tables/searches.h"
+#include "core/tables/table_copy.h"
 #include "core/workspace/atomic_change.h"
 #include "core/workspace/workspaces.h"
 #include "editing/session/changed_slots.h"
@@ -150,8 +151,7 @@ void DeltaTable::openOrCreate() {
   if (!open()) {  // another session could create it until the change began
     if (exists()) check(queryOrThrow<IDataset>(openTable())->Delete());  // it is outdated and empty
     create();
-    if (!open())
-      throw Failure(E_UNEXPECTED, u"The fields of " + name_.str() + u" are not those that it was created with.");
+    open();
   }
   change.commit();
 }
@@ -170,6 +170,7 @@ void DeltaTable::create() {
   Ref<ITable> created;
   check(queryOrThrow<IWorkspaceOpen>(workspace_)
             ->CreateTable(name_, fields.get(), nullptr, nullptr, nullptr, created.out()));
+  if (!isDeltaTable(*created) || !hasExpectedFields(*created)) refuseNewTable(*created, name_.view());
   copyIndexes(*created);
 }
 

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <array>
 
 #include <vorn/errors.h>
@@ -10,6 +11,7 @@
 #include "core/errors.h"
 #include "core/relationships/relationship_ends.h"
 #include "core/schema/field_lookup.h"
+#include "core/tables/table_copy.h"
 #include "core/workspace/own_transaction.h"
 #include "core/workspace/workspaces.h"
 #include "framework/text/text.h"
@@ -28,11 +30,11 @@ struct TableLayout {
   const char16_t* name;
   std::array<Column, 2> columns;
 };
+constexpr char16_t kTargetNameField[] = u"TargetName";
 constexpr TableLayout kSelections{u"Selections",
-                                  {{{kSelectionIdField, vornFieldTypeOID}, {u"TargetName", vornFieldTypeString}}}};
+                                  {{{kSelectionIdField, vornFieldTypeOID}, {kTargetNameField, vornFieldTypeString}}}};
 constexpr TableLayout kSelectedObjects{
     u"SelectedObjects", {{{kSelectionIdField, vornFieldTypeInteger}, {kObjectIdField, vornFieldTypeInteger}}}};
-constexpr int32_t kTargetNameColumn = 1;
 
 Ref<IWorkspaceOpen> tableAccessOf(IWorkspace* workspace) {
   auto access = query<IWorkspaceOpen>(workspace);
@@ -40,19 +42,18 @@ Ref<IWorkspaceOpen> tableAccessOf(IWorkspace* workspace) {
   return access;
 }
 
-// Rows are written by position and deleted without notice, so a user's table of the same name must not be used.
+// Rows are deleted without notice, so a user's table of the same name must not be used. A back end may have ordered the
+// fields differently, and added an ObjectID.
 bool hasLayout(ITable& table, const TableLayout& layout) {
   const Ref<IFields> fields = ask(table, &ITable::get_Fields);
-  if (ask(*fields, &IFields::get_FieldCount) != std::ssize(layout.columns)) return false;
-  int32_t position = 0;
-  for (const Column& column : layout.columns) {
-    Ref<IField> field;
-    check(fields->get_Field(position++, field.out()));
-    if (!FoldCaseEqual()(ask(*field, &IField::get_Name).view(), column.name) ||
-        ask(*field, &IField::get_Type) != column.type)
-      return false;
-  }
-  return true;
+  const auto isThere = [&](const Column& column) {
+    const Ref<IField> field = fieldNamed(*fields, column.name);
+    return field && ask(*field, &IField::get_Type) == column.type;
+  };
+  const auto isObjectId = [](const Column& column) { return column.type == vornFieldTypeOID; };
+  const bool hasAddedId = std::ranges::none_of(layout.columns, isObjectId) && objectIdIndexOf(*fields) >= 0;
+  return std::ranges::all_of(layout.columns, isThere) &&
+         ask(*fields, &IFields::get_FieldCount) == std::ssize(layout.columns) + hasAddedId;
 }
 
 // Returns null if the table cannot be opened.
@@ -82,6 +83,7 @@ Ref<IFields> fieldsFor(const TableLayout& layout) {
 Ref<ITable> createTable(IWorkspaceOpen& workspace, const TableLayout& layout) {
   Ref<ITable> table;
   check(workspace.CreateTable(BString(layout.name), fieldsFor(layout).get(), nullptr, nullptr, nullptr, table.out()));
+  if (!hasLayout(*table, layout)) refuseNewTable(*table, layout.name);
   return table;
 }
 
@@ -122,6 +124,8 @@ Ref<IQueryFilter> filterForSelection(ITable& table, int32_t id, std::string_view
   return newFilterForChange({},
                             columnInClause(table, kSelectionIdField) + toUtf16(fmt::format(" = {}{}", id, condition)));
 }
+
+int32_t columnOf(ITable& table, const char16_t* field) { return fieldIndexOf(*ask(table, &ITable::get_Fields), field); }
 
 Ref<ICursor> openInsert(ITable& table, VARIANT_BOOL buffered) {
   Ref<ICursor> cursor;
@@ -177,7 +181,7 @@ int32_t SelectionTables::addSelection(ITable& target) const {
   if (!dataset) throw Failure(E_FAIL, u"The table has no name.");
   const Variant name(holds(target) ? ask(*dataset, &IDataset::get_Name) : BString(u""));
   const Ref<IRowBuffer> buffer = ask(*selections, &ITable::CreateRowBuffer);
-  check(buffer->put_Value(kTargetNameColumn, &name));
+  check(buffer->put_Value(columnOf(*selections, kTargetNameField), &name));
   const Ref<ICursor> cursor = openInsert(*selections, VARIANT_FALSE);
   Variant inserted;
   check(cursor->InsertRow(buffer.get(), inserted.out()));
@@ -197,7 +201,7 @@ bool SelectionTables::hasSelection(int32_t id) const {
 Ref<ITable> SelectionTables::openTarget(int32_t id) const {
   Ref<IRow> row;
   check(selections->GetRow(id, row.out()));
-  const Variant name = valueAt(*row, kTargetNameColumn);
+  const Variant name = valueAt(*row, columnOf(*selections, kTargetNameField));
   if (name.vt != VT_BSTR || view(name.bstrVal).empty())
     throw Failure(E_FAIL, u"The workspace does not hold the table of the stored selection.");
   Ref<ITable> target;

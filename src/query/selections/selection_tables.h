@@ -41,6 +41,8 @@ struct SelectionTables {
 
 // Throws if the workspace reports that selections may not use tables.
 void requireTablesAllowed(IWorkspace* workspace);
+// Returns the index of a field in either table.
+int32_t columnOf(ITable& table, const char16_t* field);
 // Opens a cursor for either table. An edit session does not record what it inserts.
 Ref<ICursor> openInsert(ITable& table, VARIANT_BOOL buffered);
 // The names of either table and of its columns, as the SQL of their database writes them.

@@ -18,7 +18,6 @@
 namespace vorn::selections {
 namespace {
 
-constexpr int32_t kSelectionIdColumn = 0, kObjectIdColumn = 1;
 constexpr size_t kIdsPerStatement = 1000;
 constexpr size_t kIdsPerSearchAcross = 40;
 
@@ -112,10 +111,11 @@ void TableStore::add(IdSpan ids) {
   const Ref<IRowBuffer> buffer = ask(*tables_.selectedObjects, &ITable::CreateRowBuffer);
   const Ref<ICursor> cursor = openInsert(*tables_.selectedObjects, VARIANT_TRUE);
   const Variant selection(id_);
-  check(buffer->put_Value(kSelectionIdColumn, &selection));
+  check(buffer->put_Value(columnOf(*tables_.selectedObjects, kSelectionIdField), &selection));
+  const int32_t objectId = columnOf(*tables_.selectedObjects, kObjectIdField);
   for (const int64_t id : ids) {
     const Variant value(static_cast<int32_t>(id));
-    check(buffer->put_Value(kObjectIdColumn, &value));
+    check(buffer->put_Value(objectId, &value));
     check(cursor->InsertRow(buffer.get(), nullptr));
   }
   check(cursor->Flush());
