@@ -79,7 +79,10 @@ TEST(HostClassesTest, SavedNamesOpenThroughARegisteredFactory) {
   ASSERT_EQ(name->putref_WorkspaceName(query<IWorkspaceName>(workspaceName).get()), S_OK);
 
   Ref<IUnknown> opened;
-  EXPECT_EQ(query<IName>(name)->Open(opened.out()), REGDB_E_CLASSNOTREG);
+  for (const auto& copy : {Ref<IUnknown>(name), throughStream(name.get())}) {
+    EXPECT_EQ(query<IName>(copy)->Open(opened.out()), REGDB_E_CLASSNOTREG);
+    EXPECT_THAT(lastError(), testing::HasSubstr("5A9C1D10-0000-4000-8000-0000000000B1"));
+  }
   ASSERT_EQ(QxRegisterClassFactory(kFactoryId, &classes), S_OK);
   for (const auto& copy : {Ref<IUnknown>(name), throughStream(name.get()), throughXml(workspaceName.get())}) {
     EXPECT_EQ(query<IName>(copy)->Open(opened.out()), S_OK) << lastError();

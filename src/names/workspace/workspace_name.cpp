@@ -198,9 +198,12 @@ class WorkspaceName final
 
   // Opens through a new factory object, so that no state of the held one affects the result.
   Ref<IWorkspace> open() {
-    if (!factory_) throw Failure(E_FAIL, u"The workspace name has no workspace factory.");
+    if (factoryId_ == Guid{}) throw Failure(E_FAIL, u"The workspace name has no workspace factory.");
     Ref<IWorkspaceFactory> factory;
-    check(create(factoryId_, factory));
+    const HRESULT created = create(factoryId_, factory);
+    if (created == REGDB_E_CLASSNOTREG)
+      throw Failure(created, u"No workspace factory is registered for " + FormatGuidString(factoryId_) + u".");
+    check(created);
     if (!factory) throw Failure(E_FAIL);
     Ref<IWorkspace> workspace;
     if (!properties_ && !path_.empty()) {
