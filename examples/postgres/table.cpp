@@ -45,13 +45,20 @@ std::string bytesOf(const std::string& text) {
 Table::Table(Ref<IWorkspace> workspace, std::shared_ptr<Connection> connection, std::string name)
     : workspace_(std::move(workspace)), connection_(std::move(connection)), name_(std::move(name)) {
   const Rows found = connection_->run(
-      "SELECT attname, atttypid::regtype, attnotnull, col_description(attrelid, attnum) FROM pg_attribute "
+      "SELECT attname, atttypid::regtype, attnotnull, col_description(attrelid, attnum), typcategory IN ('B', 'E') "
+      "FROM pg_attribute JOIN pg_type ON pg_type.oid = atttypid "
       "WHERE attrelid = $1::regclass AND attnum > 0 AND NOT attisdropped ORDER BY attnum",
       {{quoteName(name_)}});
   const auto fields = make<IFieldsEdit>(CLSID_Fields);
-  for (int i = 0; i < found.count(); ++i)
-    if (const std::string column = *found.at(i, 0); column != "shape_box")
+  std::string columns;
+  for (int i = 0; i < found.count(); ++i) {
+    const std::string column = *found.at(i, 0);
+    const bool isBooleanOrEnum = found.at(i, 4) == "t";
+    columns += (i ? ", " : "") + quoteName(column) + (isBooleanOrEnum ? "::text AS " + quoteName(column) : "");
+    if (column != "shape_box")
       addColumn(*fields, column, *found.at(i, 1), found.at(i, 2) == "f", found.at(i, 3).value_or(""));
+  }
+  source_ = "(SELECT " + columns + " FROM " + quoteName(name_) + ") AS " + quoteName(name_);
   if (oidField_ < 0) throw Failure{error::NoOidField, "The table " + name_ + " has no column objectid."};
   fields_ = fields;
 }
@@ -110,9 +117,8 @@ Rows Table::select(const Condition& condition) const {
                                           : column.type == VT_BSTR ? text
                                                                    : name);
   }
-  return connection_->run(
-      "SELECT " + list + " FROM " + quoteName(name_) + " WHERE " + condition.where + condition.order,
-      condition.parameters);
+  return connection_->run("SELECT " + list + " FROM " + source_ + " WHERE " + condition.where + condition.order,
+                          condition.parameters);
 }
 
 Variant Table::valueOf(const Column& column, const std::optional<std::string>& text) const {
@@ -185,8 +191,8 @@ HRESULT Table::RowCount(IQueryFilter* filter, int64_t* count) noexcept {
       const Rows rows = select(condition);
       for (int i = 0; i < rows.count(); ++i) found += makeRow(rows, i, condition) != nullptr;
     } else {
-      const Rows rows = connection_->run("SELECT count(*) FROM " + quoteName(name_) + " WHERE " + condition.where,
-                                         condition.parameters);
+      const Rows rows =
+          connection_->run("SELECT count(*) FROM " + source_ + " WHERE " + condition.where, condition.parameters);
       found = std::stoll(*rows.at(0, 0));
     }
     check(answer(count, found));

@@ -109,6 +109,8 @@ class Table final : public Object<TableBase, DatasetBase, IGeoDataset, IClassRow
   const Ref<IWorkspace> workspace_;
   const std::shared_ptr<Connection> connection_;
   const std::string name_;
+  // Where to select from. Booleans and enums are text there, because a clause may compare them with any string.
+  std::string source_;
   std::vector<Column> columns_;  // one for each field
   Ref<IFields> fields_;
   Ref<ISpatialReference> reference_;
