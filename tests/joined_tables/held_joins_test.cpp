@@ -69,6 +69,25 @@ TEST_P(HeldJoinsTest, FollowTheirRenamedTables) {
   EXPECT_EQ(count(joined, where(u"Plants.Code = 'b'")), 2);
 }
 
+TEST_P(HeldJoinsTest, FollowTheRenamedTablesOfAnInnerJoin) {
+  const auto owners = newKeyedTable(workspace, u"Owners");
+  addRows(owners, {u"a", u"b"});
+  const auto elsewhere = openWorkspace(folder.file(), CLSID_PersonalWorkspaceFactory);
+  for (const bool staysInMemory : {false, true}) {
+    const auto inner = openJoin(relate(parks, trees), {.staysInMemory = staysInMemory});
+    const auto key = ask(*query<IDataset>(trees), &IDataset::get_Name).str() + u".Code";
+    const auto relationship = relate(owners, inner, u"Code", key.c_str());
+    const auto outer = openJoin(relationship, {.staysInMemory = staysInMemory});
+    for (const auto& client : {workspace, elsewhere}) {
+      const std::u16string name = ask(*query<IDataset>(trees), &IDataset::get_Name).str();
+      check(query<IDataset>(openTable(client, name.c_str()))->Rename(BString(name + u"X")));
+      EXPECT_EQ(rowsOf(search(outer)),
+                "1,null,b,2,null,b,2,null,b;2,null,a,1,null,a,1,null,a;3,null,b,2,null,b,2,null,b");
+      EXPECT_EQ(ask(*relationship, &IRelationshipClass::get_OriginForeignKey).str(), name + u"X.Code");
+    }
+  }
+}
+
 TEST_P(HeldJoinsTest, DescribeAReplacedFieldAnew) {
   const auto elsewhere = openWorkspace(folder.file(), CLSID_PersonalWorkspaceFactory);
   for (const bool staysInMemory : {false, true}) {

@@ -1,25 +1,50 @@
 // A relationship class that is not stored. It keeps the names of its key fields, not their indexes, because the
-// classes may gain and lose fields.
+// classes may gain and lose fields. A key of a joined table is kept as a field of the table that it comes from, because
+// its name in the join changes with the name of that table.
 #include "relationships/memory/memory_relationship_class.h"
 
 #include <vorn/errors.h>
+#include <vorn/joined_tables.h>
 #include <vorn/row_pairs.h>
 
 #include "core/names/dataset_name.h"
 #include "core/relationships/relationship_ends.h"
+#include "core/schema/field_lookup.h"
+#include "joins/join/field_names.h"
+#include "joins/table/base_tables.h"
 #include "resources/texts.h"
 
 namespace vorn {
 namespace {
 
-// Returns the field's name as the class spells it.
-std::u16string spellingOfField(IObjectClass& objectClass, BSTR name) {
+struct Key {
+  std::u16string name;         // as the class spelled it when this was made
+  Ref<ITable> owner;           // the table from which a joined table takes the field, or null
+  std::u16string nameInOwner;  // empty without an owner
+};
+
+std::u16string nameOf(const Key& key, const Ref<IObjectClass>& objectClass) {
+  // ReplaceTables puts tables of another workspace into a joined table.
+  const bool isOwned = key.owner && joins::isMadeOf(query<ITable>(objectClass), *key.owner);
+  return isOwned ? joins::QualifyFieldName(key.owner.get(), key.nameInOwner) : key.name;
+}
+
+Key keyNamed(IObjectClass& objectClass, BSTR name) {
   int32_t index = -1;
   if (!hasValue(objectClass.FindField(name, &index)) || index < 0)
     throw Failure(E_FAIL, u"There is no key field named " + std::u16string(view(name)));
-  Ref<IField> field;
-  check(ask(objectClass, &IClass::get_Fields)->get_Field(index, field.out()));
-  return ask(*field, &IField::get_Name).str();
+  const BString spelled = ask(*fieldAt(*ask(objectClass, &IClass::get_Fields), index), &IField::get_Name);
+  Key key{.name = spelled.str(), .owner = {}, .nameInOwner = {}};
+  const auto joined = query<IRelQueryTableInfo>(&objectClass);
+  Ref<ITable> owner;
+  if (!joined || !hasValue(joined->GetFieldTable(spelled, owner.out())) || !owner) return key;
+  const int32_t field = joins::FindFieldUnquoted(*owner, spelled.view());
+  if (field < 0) return key;
+  std::u16string own = ask(*fieldAt(*ask(*owner, &ITable::get_Fields), field), &IField::get_Name).str();
+  if (joins::QualifyFieldName(owner.get(), own) != key.name) return key;  // a join numbers the names that it has twice
+  key.owner = std::move(owner);
+  key.nameInOwner = std::move(own);
+  return key;
 }
 
 // An empty value, unlike null, means that the key was not fetched or has not been set.
@@ -63,8 +88,8 @@ class MemoryRelationshipClass final
                         .category = formatText(text::MemoryRelationshipCategory, {}),
                         .origin = originClass,
                         .destination = destinationClass,
-                        .originKey = spellingOfField(*originClass, originKey),
-                        .destinationKey = spellingOfField(*destinationClass, destinationKey),
+                        .originKey = keyNamed(*originClass, originKey),
+                        .destinationKey = keyNamed(*destinationClass, destinationKey),
                         .cardinality = cardinality};
       check(keep(settings.forwardLabel, forwardPathLabel));
       check(keep(settings.backwardLabel, backwardPathLabel));
@@ -97,9 +122,13 @@ class MemoryRelationshipClass final
 
   // --- Properties ----------------------------------------------------------------------------------
 
-  HRESULT get_OriginPrimaryKey(BSTR* name) noexcept override { return answer(name, settings_.originKey); }
+  HRESULT get_OriginPrimaryKey(BSTR* name) noexcept override {
+    return produce(name, [&] { return nameOf(settings_.originKey, settings_.origin); });
+  }
   HRESULT get_DestinationPrimaryKey(BSTR* name) noexcept override { return answer(name, u""); }
-  HRESULT get_OriginForeignKey(BSTR* name) noexcept override { return answer(name, settings_.destinationKey); }
+  HRESULT get_OriginForeignKey(BSTR* name) noexcept override {
+    return produce(name, [&] { return nameOf(settings_.destinationKey, settings_.destination); });
+  }
   HRESULT get_DestinationForeignKey(BSTR* name) noexcept override { return answer(name, u""); }
   HRESULT get_RelationshipClassID(int32_t* id) noexcept override { return answer(id, -1); }
   HRESULT get_OriginClass(IObjectClass** origin) noexcept override { return answer(origin, settings_.origin); }
@@ -188,15 +217,15 @@ class MemoryRelationshipClass final
     check(ends->putref_DestinationClassName(fullNameOfEnd(settings_.destination).get()));
     check(ends->put_ForwardPathLabel(settings_.forwardLabel));
     check(ends->put_BackwardPathLabel(settings_.backwardLabel));
-    check(ends->put_OriginPrimaryKey(BString(settings_.originKey)));
-    check(ends->put_OriginForeignKey(BString(settings_.destinationKey)));
+    check(ends->put_OriginPrimaryKey(BString(nameOf(settings_.originKey, settings_.origin))));
+    check(ends->put_OriginForeignKey(BString(nameOf(settings_.destinationKey, settings_.destination))));
     return queryOrThrow<IName>(name);
   }
 
   struct Settings {
     std::u16string name, category;
     Ref<IObjectClass> origin, destination;
-    std::u16string originKey, destinationKey;
+    Key originKey, destinationKey;
     BString forwardLabel, backwardLabel;  // null stays null, because the factory distinguishes it from empty
     int32_t cardinality = vornRelCardinalityOneToMany;
   } settings_;
