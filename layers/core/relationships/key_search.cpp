@@ -34,10 +34,9 @@ class KeySearchCursor final : public Implements<KeySearchCursor, ReadingCursor, 
     }
     offerFeaturesOf(&target_.table());
     searches_.start();
-    fields_ = ask(*searches_.current(), &ICursor::get_Fields);
   }
 
-  IFields* fields() const noexcept { return fields_.get(); }
+  IFields* fields() const noexcept { return searches_.fields().get(); }
   Ref<IRow> nextRow() {
     Ref<IRow> row = searches_.nextRow();
     while (row && !isWanted(*row)) row = searches_.nextRow();
@@ -73,7 +72,6 @@ class KeySearchCursor final : public Implements<KeySearchCursor, ReadingCursor, 
   std::unordered_set<RelationKey, RelationKey::Hash> wanted_;  // all keys, if only memory can compare them
   size_t position_ = 0;                                        // the index of the first key of the next batch
   SearchSeries searches_{[this] { return searchNextBatch(); }};
-  Ref<IFields> fields_;
 };
 
 }  // namespace

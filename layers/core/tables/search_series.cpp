@@ -1,22 +1,38 @@
 #include "core/tables/search_series.h"
 
+#include <vorn/errors.h>
+
+#include "core/schema/shared_fields.h"
+#include "platform/answer.h"
+
 namespace vorn {
 
-void SearchSeries::start() {
-  current_ = nullptr;
+void requireSameFields(IFields& fields, ICursor& later) {
+  if (!areKept(fields, *ask(later, &ICursor::get_Fields))) throw Failure(error::CursorInvalidated);
+}
+
+void SearchSeries::start(Ref<IFields> fields) {
+  fields_ = std::move(fields);
   failure_ = E_FAIL;
-  current_ = source_();
+  openNext();
   failure_ = S_OK;
+}
+
+void SearchSeries::openNext() {
+  current_ = nullptr;  // ends this search before the next one begins
+  Ref<ICursor> next = source_();
+  if (next && fields_)
+    requireSameFields(*fields_, *next);
+  else if (next)
+    fields_ = ask(*next, &ICursor::get_Fields);
+  current_ = std::move(next);
 }
 
 Ref<IRow> SearchSeries::nextRow() {
   check(failure_);
   for (Ref<IRow> row; current_;) {
     if (fetchRow(*current_, row)) return row;  // if it fails, the search decides whether it goes on with the next row
-    unlessFailed(failure_, [&] {
-      current_ = nullptr;  // ends this search before the next one begins
-      current_ = source_();
-    });
+    unlessFailed(failure_, [&] { openNext(); });
   }
   return nullptr;
 }

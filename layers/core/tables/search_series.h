@@ -1,4 +1,5 @@
-// The rows of several searches, one search after the other. Cursors that fetch their rows in batches hold one:
+// The rows of several searches, one search after the other. The table may gain and lose fields between them, but all
+// rows have the same layout. Cursors that fetch their rows in batches hold one:
 //
 //   SearchSeries searches_{[this] { return ids_.empty() ? Ref<ICursor>() : searchNextBatch(); }};
 //   Ref<IRow> nextRow() { return searches_.nextRow(); }
@@ -29,22 +30,31 @@ auto unlessFailed(HRESULT& failure, Step&& step) {
   }
 }
 
+// Throws CursorInvalidated unless all of these fields still have their positions, names and types in a later search.
+void requireSameFields(IFields& fields, ICursor& later);
+
 class SearchSeries {
  public:
   // Opens the next search, or returns null when none is left. Throws on a failure.
   using Source = std::function<Ref<ICursor>()>;
   explicit SearchSeries(Source source) noexcept : source_(std::move(source)) {}
 
-  // Drops the current search and opens the source's next one, so that a bad filter fails during set-up.
-  void start();
-  // Returns null at the end. If a search cannot be opened, every later call throws too.
+  // Drops the current search and opens the source's next one, so that a bad filter fails during set-up. All searches
+  // must have the given fields, or else those of the first search.
+  void start(Ref<IFields> fields = {});
+  // Returns null at the end. If a search cannot be opened, or lacks one of the fields, every later call throws too.
   Ref<IRow> nextRow();
+  // Null until a search was opened, unless `start` was given the fields.
+  const Ref<IFields>& fields() const noexcept { return fields_; }
   // The search that the last row came from; null before start and after the end.
   ICursor* current() const noexcept { return current_.get(); }
 
  private:
+  void openNext();
+
   Source source_;
   Ref<ICursor> current_;
+  Ref<IFields> fields_;
   HRESULT failure_ = S_OK;
 };
 

@@ -235,8 +235,15 @@ Ref<ICursor> searchIds(const RowRequest& request, IFIDSet& ids, Batching batchin
     check(request.filter->AddField(ask(*request.table, &ITable::get_OIDFieldName)));
     return openOnce(request, openTableCursor(request), batching.failsAsEFail, copyOfIdSet(*allowed));
   }
-  return openSeries(request, batchesOf(request, ask(*allowed, &IFIDSet::get_IDs), batching.size),
-                    batching.failsAsEFail);
+  SearchSeries::Source source = batchesOf(request, ask(*allowed, &IFIDSet::get_IDs), batching.size);
+  if (batching.requireSameTable)
+    source = [next = std::move(source), requireSameTable = std::move(batching.requireSameTable)] {
+      requireSameTable();  // a search of another table may fail for a reason that is not the cause
+      Ref<ICursor> batch = next();
+      requireSameTable();
+      return batch;
+    };
+  return openSeries(request, std::move(source), batching.failsAsEFail);
 }
 
 Ref<ICursor> searchConditions(const RowRequest& request, std::vector<std::u16string> conditions,

@@ -70,6 +70,8 @@ Ref<ICursor> searchWithIdSet(const RowRequest& request, IFIDSet& ids);
 struct Batching {
   size_t size = 1000;
   bool failsAsEFail = false;  // applies to NextRow
+  // If set, it throws if the request no longer finds the rows of its table. Called before and after each batch.
+  std::function<void()> requireSameTable = {};
 };
 // Returns the matching rows that have one of the ids: in one search if the table evaluates FID sets, or if the rows
 // that satisfy the filter's conditions can be tested against the ids, and otherwise in batches.

@@ -3,6 +3,8 @@
 #include <numeric>
 #include <set>
 
+#include <vorn/write_counts.h>
+
 #include "core/schema/field_lookup.h"
 #include "core/schema/shared_fields.h"
 #include "framework/cloning/cloning.h"
@@ -76,13 +78,20 @@ bool areUsable(const JoinedFields& joined, ITable& source, ITable& destination) 
          areKept(*joined.ofDestination, *ask(destination, &ITable::get_Fields));
 }
 
+bool areUsableInSql(const JoinedFields& joined, ITable& source, ITable& destination) {
+  // A stored table that counts its writes also notices that another process has changed its fields.
+  for (ITable* const table : {&source, &destination})
+    if (const auto counter = query<ITableWriteCounts>(table)) ask(*counter, &ITableWriteCounts::get_WriteCounts);
+  return areUsable(joined, source, destination) && nameOf(source) == joined.sourceName &&
+         nameOf(destination) == joined.destinationName;
+}
+
 bool areCurrent(const JoinedFields& joined, ITable& source, ITable& destination) {
   const auto hasSameCount = [](IFields& known, ITable& table) {
     return ask(known, &IFields::get_FieldCount) == ask(*ask(table, &ITable::get_Fields), &IFields::get_FieldCount);
   };
-  return areUsable(joined, source, destination) && hasSameCount(*joined.ofSource, source) &&
-         hasSameCount(*joined.ofDestination, destination) && nameOf(source) == joined.sourceName &&
-         nameOf(destination) == joined.destinationName;
+  return areUsableInSql(joined, source, destination) && hasSameCount(*joined.ofSource, source) &&
+         hasSameCount(*joined.ofDestination, destination);
 }
 
 }  // namespace vorn::joins

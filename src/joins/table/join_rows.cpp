@@ -140,9 +140,12 @@ HRESULT JoinRows::search(ISelectionSet* selection, IQueryFilter* filter, VARIANT
 
     const Ref<IQueryFilter> both = filterOfQuery(settings, filter);
     Ref<ICursor> rows;
-    if (selection)
+    if (selection)  // the query has the names of the tables, which others may have by the next batch
       rows = selections::searchIds({joined, selections::copyOfFilter(both.get()), recycling},
-                                   *selections::readIds(*selection));
+                                   *selections::readIds(*selection), {.requireSameTable = [join = settings] {
+                                     if (!joins::areUsableInSql(*join.fields, *join.source, *join.destination))
+                                       throw Failure(error::CursorInvalidated);
+                                   }});
     else
       check(joined->Search(both.get(), recycling, rows.out()));
     return joins::presentRows(std::move(rows), settings, *this, recycling != VARIANT_FALSE);

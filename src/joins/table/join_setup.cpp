@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include <vorn/workspace.h>
-#include <vorn/write_counts.h>
 
 #include "core/errors.h"
 #include "core/tables/wrappers.h"
@@ -80,9 +79,6 @@ void complete(JoinSettings& join, ITable& self) {
 
 const JoinSettings& JoinSetup::currentSettings() {
   if (!settings_.relationshipClass) throw Failure(E_FAIL, u"The joined table has not been opened.");
-  // A stored table that counts its writes also notices that another process has changed its fields.
-  for (const Ref<ITable>& table : {settings_.source, settings_.destination})
-    if (const auto counter = query<ITableWriteCounts>(table)) ask(*counter, &ITableWriteCounts::get_WriteCounts);
   if (!joins::areCurrent(*settings_.fields, *settings_.source, *settings_.destination)) reload();
   return settings_;
 }

@@ -53,7 +53,6 @@ class SortedCursor final : public Implements<SortedCursor, ReadingCursor, When<F
   Ref<IRow> nextRow() {
     if (fields_ && std::ranges::any_of(watches_, &WriteWatch::mayHaveChanged)) {
       waiting_.clear();
-      fields_ = nullptr;
       nextToFetch_ = position_;
       idsPerBatch_ = 1;  // the caller may be writing each row
     }
@@ -89,21 +88,19 @@ class SortedCursor final : public Implements<SortedCursor, ReadingCursor, When<F
     for (WriteWatch& watch : watches_) watch.restart();
     Rows rows;
     int32_t next = nextToFetch_;
-    Ref<IFields> fields = fields_;
     SearchSeries batches([&]() -> Ref<ICursor> {
-      if (std::ssize(rows) >= (idsPerBatch_ + 1) / 2 || (next == count_ && fields)) return nullptr;
+      if (std::ssize(rows) >= (idsPerBatch_ + 1) / 2 || (next == count_ && batches.fields())) return nullptr;
       std::vector<int64_t> oids;
       while (next < count_ && std::ssize(oids) < idsPerBatch_) oids.push_back(idAt(next++));
-      const auto batch = byArray && !oids.empty() ? getRows(oids) : searchRows(oids);
-      if (batch && !fields) fields = ask(*batch, &ICursor::get_Fields);
-      if (!batch || !fields) throw Failure(E_FAIL);
+      Ref<ICursor> batch = byArray && !oids.empty() ? getRows(oids) : searchRows(oids);
+      if (!batch) throw Failure(E_FAIL);
       return batch;
     });
-    batches.start();
+    batches.start(fields_);
     while (const auto row = batches.nextRow()) rows.insert_or_assign(ask(*row, &IRow::get_OID), row);
     waiting_ = std::move(rows);
     nextToFetch_ = next;
-    fields_ = std::move(fields);
+    fields_ = batches.fields();
     idsPerBatch_ = std::min(4 * idsPerBatch_, mostIdsPerBatch_);
   }
 

@@ -1,0 +1,152 @@
+// Cursors that read their rows in batches while another client changes the table.
+#include <vorn/cursors.h>
+#include <vorn/joined_tables.h>
+
+#include "core/tables/searches.h"
+#include "relationship_objects/related.h"
+#include "sorting/sorts.h"
+
+namespace vorn::stored {
+namespace {
+
+constexpr int32_t kRows = 1100, kFirstFriend = 1'000'000;  // more rows than a batch has
+
+class HeldCursorsTest : public RelatedTest {
+ protected:
+  explicit HeldCursorsTest(const Guid& factory = CLSID_LocalWorkspaceFactory) : RelatedTest(factory) {
+    fill(owners, 0);
+    fill(lots, kFirstFriend);
+  }
+
+  // The value of Friend follows the ObjectID, which is also the value of Parent.
+  static void fill(const Ref<ITable>& table, int32_t firstFriend) {
+    const auto rows = openInsert(table);
+    for (int32_t id = 1; id <= kRows; ++id)
+      check(rows->InsertRow(newBuffer(table, {{}, u"code", u"ref", id, firstFriend + id}).get(), nullptr));
+    check(rows->Flush());
+  }
+  Ref<ITable> join() const {
+    Ref<IRelQueryTable> joined;
+    check(create<IRelQueryTableFactory>(CLSID_RelQueryTableFactory)
+              ->Open(owns.get(), VARIANT_FALSE, nullptr, nullptr, nullptr, VARIANT_FALSE, VARIANT_TRUE, joined.out()));
+    return query<ITable>(joined);
+  }
+  // Reads the remaining rows, and returns how the cursor ended.
+  static HRESULT readAll(const Ref<ICursor>& rows, int32_t friendField, int& read) {
+    for (;; ++read) {
+      Ref<IRow> row;
+      if (const HRESULT result = rows->NextRow(row.out()); result != S_OK) return result;
+      const Variant value = valueOf(row, friendField);
+      if (value.vt != VT_I4 || value.lVal != kFirstFriend + oidOf(row)) {
+        ADD_FAILURE() << "Row " << oidOf(row) << " has the value of another field or table.";
+        return E_FAIL;
+      }
+    }
+  }
+
+  const Ref<ITable> owners = table(u"Owners"), lots = table(u"Lots");
+  const Ref<IRelationshipClass> owns = relate(u"Owns", owners, lots);
+  const Ref<IWorkspace> elsewhere = openWorkspace(folder.file());
+};
+
+struct Reading {
+  const char* name;
+  Ref<ICursor> (*open)(const Ref<ITable>& lots, const Ref<IRelationshipClass>& owns, const Ref<ITable>& joined);
+  const char16_t* field = u"Friend";
+  bool isMovedByNewField = false;  // the fields of the owners follow those of the lots
+};
+const Reading kReadings[] = {
+    {"Sorted",
+     [](const auto& lots, const auto&, const auto&) {
+       const auto sort = newSort(lots, u"Friend", Place::Memory);
+       check(sort->Sort(nullptr));
+       return rowsOf(sort);
+     }},
+    {"Related",
+     [](const auto&, const auto& owns, const auto&) {
+       Ref<ICursor> rows;
+       check(query<IRelationshipClassObjectIds>(owns)->QueryRelatedUsingObjectIDs(
+           selections::idSetOf(range(1, kRows)).get(), vornRelRoleOrigin, nullptr, VARIANT_FALSE, rows.out()));
+       return rows;
+     }},
+    {"OfManyKeys",
+     [](const auto& lots, const auto&, const auto&) {
+       const auto keys = create<IVariantArray>(CLSID_VariantArray);
+       for (int32_t id = 1; id <= kRows; ++id) {
+         const Variant key(id);
+         check(keys->Add(&key));
+       }
+       const auto rows = create<IBatchedInQueryCursorImpl>(CLSID_BatchedInQueryCursorImpl);
+       check(rows->Setup(lots.get(), keys.get(), BString(u"Parent"), VARIANT_FALSE, VARIANT_FALSE, BString(u"*"),
+                         nullptr));
+       return query<ICursor>(rows);
+     }},
+    {"JoinedByIds",
+     [](const auto&, const auto&, const auto& joined) {
+       Ref<ICursor> rows;
+       check(joined->GetRows(selections::idArrayOf(range(1, kRows)), VARIANT_FALSE, rows.out()));
+       return rows;
+     },
+     u"Lots.Friend", true},
+    {"JoinedAndSelected",
+     [](const auto&, const auto&, const auto& joined) {
+       Ref<ISelectionSet> selected;
+       check(joined->Select(nullptr, vornSelectionTypeIDs, vornSelectionOptionAll, nullptr, selected.out()));
+       return searchIn(selected);
+     },
+     u"Lots.Friend"},
+};
+
+class HeldBatchesTest : public HeldCursorsTest, public testing::WithParamInterface<std::tuple<Guid, Reading>> {
+ protected:
+  HeldBatchesTest() : HeldCursorsTest(std::get<0>(GetParam())) {}
+
+  // Reads one row, and the others after the change.
+  HRESULT readOver(const std::function<void(ITable&)>& change, int& read) {
+    const Reading& reading = std::get<1>(GetParam());
+    const auto rows = reading.open(lots, owns, join());
+    int32_t index = -1;
+    check(rows->FindField(BString(reading.field), &index));
+    EXPECT_TRUE(next(rows));
+    change(*openTable(elsewhere, u"Lots"));
+    return readAll(rows, index, read = 1);
+  }
+};
+INSTANTIATE_TEST_SUITE_P(, HeldBatchesTest,
+                         testing::Combine(testing::Values(CLSID_LocalWorkspaceFactory, CLSID_FolderWorkspaceFactory),
+                                          testing::ValuesIn(kReadings)),
+                         [](const auto& tested) {
+                           return std::string(std::get<0>(tested.param) == CLSID_FolderWorkspaceFactory ? "Folder"
+                                                                                                        : "Local") +
+                                  std::get<1>(tested.param).name;
+                         });
+
+TEST_P(HeldBatchesTest, KeepTheirFieldsToTheEnd) {
+  int read = 0;
+  const HRESULT added =
+      readOver([](ITable& table) { check(table.AddField(newField(u"New", vornFieldTypeInteger).get())); }, read);
+  const bool isMoved = std::get<1>(GetParam()).isMovedByNewField;
+  EXPECT_EQ(added, isMoved ? error::CursorInvalidated : S_FALSE) << lastError();
+  if (!isMoved) {
+    EXPECT_EQ(read, kRows);
+  }
+  EXPECT_EQ(readOver([](ITable& table) { check(table.DeleteField(fieldOf(Ref(&table), u"Code").get())); }, read),
+            error::CursorInvalidated)
+      << lastError();
+}
+
+TEST_F(HeldCursorsTest, SelectedRowsOfAJoinComeFromTheTableThatWasSelected) {
+  Ref<ISelectionSet> selected;
+  check(join()->Select(nullptr, vornSelectionTypeIDs, vornSelectionOptionAll, nullptr, selected.out()));
+  const auto rows = searchIn(selected);
+  int32_t index = -1;
+  check(rows->FindField(BString(u"Lots.Friend"), &index));
+  ASSERT_TRUE(next(rows));
+  check(query<IDataset>(openTable(elsewhere, u"Lots"))->Rename(BString(u"OldLots")));
+  fill(table(u"Lots"), 0);
+  int read = 1;
+  EXPECT_EQ(readAll(rows, index, read), error::CursorInvalidated) << lastError();
+}
+
+}  // namespace
+}  // namespace vorn::stored
