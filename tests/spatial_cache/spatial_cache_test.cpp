@@ -98,9 +98,11 @@ std::map<int64_t, std::vector<char>> shapesOf(const Ref<ICursor>& cursor) {
 }
 
 TEST_F(SpatialCacheTest, EqualsTheTableUnderRandomChangesAndFilters) {
-  std::mt19937 random(5);
+  std::mt19937 random(testing::UnitTest::GetInstance()->random_seed());
   const auto below = [&](int limit) { return static_cast<int32_t>(random() % limit); };
-  const auto anyShape = [&] { return box(below(3600) - 400, below(3600) - 400, 1 + below(400)); };
+  const auto anyShape = [&] {  // half of them crowd in a small place
+    return below(2) ? box(below(3600) - 400, below(3600) - 400, 1 + below(400)) : box(1200 + below(9), 1200, 2);
+  };
   const auto anyName = [&] { return below(4) ? Variant(below(2) ? u"a[1]" : u"oak") : Variant::null(); };
   Oids stored;
   const auto addOne = [&] { return stored.emplace_back(insert(table, {{}, anyShape(), anyName(), below(30)})); };

@@ -126,7 +126,7 @@ class CacheCursor final : public Implements<CacheCursor, ReadingCursor, FeatureC
 
 }  // namespace
 
-Ref<ICursor> searchCache(const FeatureGrid& grid, IFeatureClass& featureClass, ISpatialFilter& filter,
+Ref<ICursor> searchCache(const FeatureIndex& features, IFeatureClass& featureClass, ISpatialFilter& filter,
                          const WKSEnvelope& window, WhereClause whereClause) {
   CursorBase spatial;
   check(spatial.SetupSpatialReference(&filter, &featureClass));
@@ -143,12 +143,11 @@ Ref<ICursor> searchCache(const FeatureGrid& grid, IFeatureClass& featureClass, I
   }
 
   std::vector<Ref<IFeature>> candidates;
-  grid.forEachNear(reach.value_or(window), [&](const FeatureGrid::Entry& entry) {
-    if (reach && !reach->Intersects(entry.bounds)) return;
+  for (const auto& [rank, entry] : features.find(reach, window)) {
     VARIANT_BOOL isListed = VARIANT_TRUE;
-    if (ids) check(ids->Find(entry.oid, &isListed));
-    if (isListed && (!condition || condition->holdsFor(*entry.feature))) candidates.push_back(entry.feature);
-  });
+    if (ids) check(ids->Find(entry->oid, &isListed));
+    if (isListed && (!condition || condition->holdsFor(*entry->feature))) candidates.push_back(entry->feature);
+  }
   return make<CacheCursor, ICursor>(featureClass, std::move(spatial), std::move(candidates));
 }
 

@@ -10,7 +10,7 @@
 #include "platform/system/memory_status.h"
 #include "records/cache/build_log.h"
 #include "records/cache/cache_search.h"
-#include "records/cache/feature_grid.h"
+#include "records/cache/feature_index.h"
 
 namespace vorn {
 namespace {
@@ -95,10 +95,10 @@ class SpatialCache final : public Implements<SpatialCache, ISpatialCache> {
     if (!feature) return E_POINTER;
     return guard([&] {
       const int64_t oid = oidOfFeature(*feature);
-      if (grid_.contains(oid)) return S_FALSE;
+      if (features_.contains(oid)) return S_FALSE;
       const std::optional<WKSEnvelope> bounds = projectToClass(*feature);
       if (!bounds || !extent_.Intersects(*bounds)) return S_FALSE;
-      grid_.add(oid, feature, *bounds);
+      features_.add(oid, feature, *bounds);
       return S_OK;
     });
   }
@@ -106,17 +106,17 @@ class SpatialCache final : public Implements<SpatialCache, ISpatialCache> {
     if (!feature) return E_POINTER;
     return guard([&] {
       const int64_t oid = oidOfFeature(*feature);
-      if (!grid_.contains(oid)) return AddFeature(feature);
+      if (!features_.contains(oid)) return AddFeature(feature);
       const std::optional<WKSEnvelope> bounds = projectToClass(*feature);
       const Ref<IFeature> kept(feature);  // the caller's pointer may be the one that the cache owns
-      grid_.remove(oid);
-      if (bounds && extent_.Intersects(*bounds)) grid_.add(oid, kept, *bounds);
+      features_.remove(oid);
+      if (bounds && extent_.Intersects(*bounds)) features_.add(oid, kept, *bounds);
       return bounds ? S_OK : S_FALSE;
     });
   }
   HRESULT RemoveFeature(IFeature* feature) noexcept override {
     if (!feature) return E_POINTER;
-    return guard([&] { grid_.remove(oidOfFeature(*feature)); });
+    return guard([&] { features_.remove(oidOfFeature(*feature)); });
   }
 
   HRESULT Search(IQueryFilter* filter, VARIANT_BOOL useWhereClause, ICursor** cursor) noexcept override {
@@ -124,7 +124,7 @@ class SpatialCache final : public Implements<SpatialCache, ISpatialCache> {
       const auto spatial = query<ISpatialFilter>(filter);
       const WKSEnvelope window = spatial ? filterBounds(*spatial) : WKSEnvelope();
       if (!extent_.Contains(window)) throw Failure(E_FAIL, u"The filter needs a geometry inside the cache's extent.");
-      return searchCache(grid_, boundClass(), *spatial, window,
+      return searchCache(features_, boundClass(), *spatial, window,
                          useWhereClause ? WhereClause::Applied : WhereClause::Ignored);
     });
   }
@@ -139,14 +139,14 @@ class SpatialCache final : public Implements<SpatialCache, ISpatialCache> {
   }
 
   void empty() {
-    grid_.clear();
+    features_.clear();
     isFilled_ = false;
     log_.emptied();
   }
 
   // Returns false if the tracker cancelled.
   bool fill(ITrackCancel* tracker) {
-    grid_.cover(extent_);
+    features_.cover(extent_);
     const Ref<IFeatureCursor> cursor = searchExtent();
     for (int32_t count = 0;;) {
       Ref<IFeature> feature;
@@ -162,7 +162,7 @@ class SpatialCache final : public Implements<SpatialCache, ISpatialCache> {
       }
       const int64_t oid = oidOfFeature(*feature);
       if (const Ref<IGeometry> shape = ask(*feature, &IFeature::get_Shape))
-        grid_.add(oid, std::move(feature), boundsOfShape(*shape));
+        features_.add(oid, std::move(feature), boundsOfShape(*shape));
       if (++count % kFeaturesPerMemoryCheck) continue;
       if (QueryMemoryStatus().usable.shareAvailable() < kLeastMemoryShare)
         throw Failure(E_OUTOFMEMORY, u"Out of memory");
@@ -234,7 +234,7 @@ class SpatialCache final : public Implements<SpatialCache, ISpatialCache> {
   Ref<ISpatialReference> reference_;  // of the class, the extent and the cached shapes
   WKSEnvelope extent_;
   bool isFilled_ = false;
-  FeatureGrid grid_;
+  FeatureIndex features_;
   BuildLog log_;
 };
 
