@@ -54,6 +54,27 @@ TEST_F(QueryNames, TheNameOfAResultOpensItAgainAfterLoading) {
   }
 }
 
+TEST_F(QueryNames, KeepEveryClause) {
+  for (const auto& [texts, rows] :
+       {std::pair{Texts{u"Towns", u"Land, COUNT(*)", u"(Land > 0)", u"", u" GROUP BY Land ORDER BY Land"}, "1,1;2,2"},
+        std::pair{Texts{u"Towns", u"Name", u"", u"all", u"ORDER BY Name DESC LIMIT 1"}, "Oak"},
+        std::pair{Texts{u"Towns", u"Land", u"Land > 1 AND Name <> ' ORDER BY '", u"DISTINCT", u""}, "2"},
+        std::pair{Texts{u"Towns", u"", u"Land = 1", u"DISTINCT", u"LIMIT 5"}, "2,Elm,1,shape"}}) {
+    const auto loaded = throughStream(throughStream(nameOf(texts).get()).get());
+    EXPECT_EQ(rowsNamed(loaded), rows);
+    const auto definition = query<IQueryDefinition2>(ask(*query<IQueryName2>(loaded), &IQueryName::get_QueryDef));
+    EXPECT_EQ(ask(*definition, &IQueryDefinition::get_SubFields).view(), texts.fields);
+  }
+  // These would be read as other queries.
+  for (const Texts& texts :
+       {Texts{u"Towns", u"*", u"Land = 1 --", u"", u"LIMIT 1"}, Texts{u"Towns", u"*", u"(1", u"", u"LIMIT 1"},
+        Texts{u"Towns", u"*", u"Land = 1", u"", u"OR 1"}, Texts{u"Towns", u"Name", u"", u"Land,"}}) {
+    Ref<IStream> stream;
+    check(CreateMemoryStream(stream.out()));
+    EXPECT_EQ(query<IPersistStream>(nameOf(texts))->Save(stream.get(), true), error::InvalidSql);
+  }
+}
+
 TEST_F(QueryNames, TheQueryThatWasSetLastIsOpenedAndSaved) {
   const auto name = nameOf({u"Lands", u"Name"});
   ASSERT_EQ(query<IPersistStream>(name)->Load(bodyOf(nameOf({u"Lands", u"Rank"})).get()), S_OK);

@@ -8,15 +8,37 @@
 
 #include "core/errors.h"
 #include "core/names/dataset_name.h"
+#include "core/sql/sql.h"
 #include "core/sql/time_limit.h"
 #include "framework/cloning/cloning.h"
 #include "names/records/query_contents.h"
 
 namespace vorn {
+namespace {
+
+// Returns the position after DISTINCT or ALL at the start of a list of fields, or 0.
+size_t endOfPrefix(std::u16string_view fields) noexcept {
+  const SqlToken first = SqlTokenizer(fields).next();
+  if (!first.isWord(u"DISTINCT") && !first.isWord(u"ALL")) return 0;
+  return first.text.data() + first.text.size() - fields.data();
+}
+
+// Returns the position of the GROUP BY, ORDER BY or LIMIT that follows a condition, or the length of the text.
+size_t endOfCondition(std::u16string_view text) noexcept {
+  int depth = 0;
+  SqlTokenizer tokenizer(text);
+  for (SqlToken token = tokenizer.next(); token.kind != SqlToken::End; token = tokenizer.next()) {
+    depth += token.isSymbol(u'(') - token.isSymbol(u')');
+    if (depth == 0 && (token.isWord(u"GROUP") || token.isWord(u"ORDER") || token.isWord(u"LIMIT")))
+      return token.text.data() - text.data();
+  }
+  return text.size();
+}
+
+}  // namespace
 
 // What both kinds of query name share. The query is the definition if there is one, and otherwise the texts, which
-// Load reads and from which the definition is built on demand. The definition keeps its workspace open. Only its
-// three texts are saved; its prefix and postfix are not.
+// Load reads and from which the definition is built on demand. The definition keeps its workspace open.
 class QueryNameBase : public Implements<QueryNameBase, Also<IQueryName, IQueryName2>, IQueryName2,
                                         INameChangeVersionImpl, Extends<FdbDatasetName>> {
  public:
@@ -66,24 +88,57 @@ class QueryNameBase : public Implements<QueryNameBase, Also<IQueryName, IQueryNa
 
  private:
   struct Texts {
-    std::u16string subFields, tables, whereClause;
+    std::u16string subFields, tables, whereClause, prefix, postfix;
   };
 
+  Texts currentTexts() const {
+    if (!definition_) return texts_;
+    Texts texts{.subFields = ask(*definition_, &IQueryDefinition::get_SubFields).str(),
+                .tables = ask(*definition_, &IQueryDefinition::get_Tables).str(),
+                .whereClause = ask(*definition_, &IQueryDefinition::get_WhereClause).str(),
+                .prefix = {},
+                .postfix = {}};
+    if (const auto clauses = query<IQueryDefinition2>(definition_)) {
+      texts.prefix = ask(*clauses, &IQueryDefinition2::get_PrefixClause).str();
+      texts.postfix = ask(*clauses, &IQueryDefinition2::get_PostfixClause).str();
+    }
+    return texts;
+  }
+
+  // The stream has three texts. The prefix is saved in front of the sub-fields, and the postfix behind the where
+  // clause, as in a SELECT statement. Clauses that could not be told apart again are refused.
   HRESULT writeTexts(IStream* stream) const noexcept {
     return guard([&] {
-      const Texts texts = !definition_ ? texts_
-                                       : Texts{ask(*definition_, &IQueryDefinition::get_SubFields).str(),
-                                               ask(*definition_, &IQueryDefinition::get_Tables).str(),
-                                               ask(*definition_, &IQueryDefinition::get_WhereClause).str()};
+      Texts texts = currentTexts();
+      if (!isBlankClause(texts.prefix)) {
+        if (!endOfPrefix(texts.prefix)) throw Failure(error::InvalidSql, texts.prefix);
+        texts.subFields = texts.prefix + u' ' + texts.subFields;
+      }
+      if (const SqlToken first = SqlTokenizer(texts.postfix).next(); first.kind != SqlToken::End) {
+        texts.whereClause += u' ';
+        const size_t start = texts.whereClause.size() + (first.text.data() - texts.postfix.data());
+        texts.whereClause += texts.postfix;
+        if (endOfCondition(texts.whereClause) != start) throw Failure(error::InvalidSql, texts.postfix);
+      }
       for (const auto* text : {&texts.subFields, &texts.tables, &texts.whereClause}) check(write(stream, *text));
     });
   }
   HRESULT readTexts(IStream* stream) noexcept {
-    Texts texts;
-    for (auto* text : {&texts.subFields, &texts.tables, &texts.whereClause}) RETURN_IF_FAILED(read(stream, *text));
-    texts_ = std::move(texts);
-    definition_ = nullptr;
-    return S_OK;
+    return guard([&] {
+      Texts texts;
+      for (auto* text : {&texts.subFields, &texts.tables, &texts.whereClause}) check(read(stream, *text));
+      if (const size_t end = endOfPrefix(texts.subFields)) {
+        texts.prefix = texts.subFields.substr(0, end);
+        texts.subFields.erase(0, end + (texts.subFields.substr(end, 1) == u" "));
+      }
+      if (const size_t end = endOfCondition(texts.whereClause); end < texts.whereClause.size()) {
+        texts.postfix = texts.whereClause.substr(end);
+        texts.whereClause.erase(end);
+        if (texts.whereClause.ends_with(u' ')) texts.whereClause.pop_back();
+      }
+      texts_ = std::move(texts);
+      definition_ = nullptr;
+    });
   }
 
   static Ref<IQueryDefinition> cloneOfDefinition(const Ref<IQueryDefinition>& definition) {
@@ -107,6 +162,11 @@ class QueryNameBase : public Implements<QueryNameBase, Also<IQueryName, IQueryNa
     check(built->put_SubFields(BString(texts_.subFields)));
     check(built->put_Tables(BString(texts_.tables)));
     check(built->put_WhereClause(BString(texts_.whereClause)));
+    if (!texts_.prefix.empty() || !texts_.postfix.empty()) {
+      const auto clauses = queryOrThrow<IQueryDefinition2>(built);
+      check(clauses->put_PrefixClause(BString(texts_.prefix)));
+      check(clauses->put_PostfixClause(BString(texts_.postfix)));
+    }
     limitTime(built.get(), kLoadedClauseLimit);
     return definition_ = std::move(built);
   }
