@@ -1,5 +1,8 @@
 #include <numeric>
 
+#include <vorn/selections.h>
+#include <vorn/validation.h>
+
 #include "core/tables/row_pump.h"
 #include "record_sets/record_set_fixture.h"
 #include "selections/wrapped_table.h"
@@ -139,6 +142,18 @@ TEST_F(RecordSetCopyTest, TheFieldsOfAJoinGetNamesThatTheWorkspaceAccepts) {
       for (auto& row : expected) row.erase(names[0]);
     EXPECT_TRUE(sameRows(snapshotOf(copy), expected)) << &copy - copies.data();
   }
+}
+
+TEST_F(RecordSetCopyTest, SavedTablesHaveObjectsThatCanBeValidated) {
+  const auto height = newField(u"Height", vornFieldTypeInteger);
+  check(height->putref_Domain(newRange(u"Heights", 1, 50).get()));
+  const auto source = newTable(workspace, u"Trees", newFields({newField(u"ID", vornFieldTypeOID), height}));
+  for (const int32_t value : {18, 240}) insert(source, {{}, value});
+  const auto saved = save(recordSetOf(source), workspace);
+  Ref<ISelectionSet> invalid;
+  ASSERT_EQ(query<IValidation>(saved)->Validate(nullptr, nullptr, invalid.out()), S_OK) << lastError();
+  EXPECT_EQ(ask(*invalid, &ISelectionSet::get_Count), 1);
+  EXPECT_TRUE(query<IObject>(getRow(saved, 1)));  // relationship classes take nothing else
 }
 
 TEST_F(RecordSetCopyTest, CopiesLeaveTheIdOfTheSourcesDomainAlone) {

@@ -539,6 +539,8 @@ TableSchema loadTable(Connection& connection, std::u16string_view name, UntypedC
     if (hasShapes) assumeShapes(table, vornGeometryAny, nullptr);
   }
   table.locateFields();
+  // Record sets save their tables with plain rows, but validation and relationship classes need objects.
+  if (table.id >= 0 && table.key >= 0 && table.rowClass == CLSID_Row) table.rowClass = CLSID_Object;
   return table;
 }
 
