@@ -66,6 +66,31 @@ TEST_F(QueryDefinitions, NameAndTypeTheirFields) {
   }
 }
 
+// SQLite ignores the case of ASCII letters only.
+TEST_F(QueryDefinitions, IgnoreTheCaseOfAllLetters) {
+  const auto trees = newTable(workspace, u"Bäume",
+                              newFields({newField(u"ID", vornFieldTypeOID), newField(u"Höhe", vornFieldTypeInteger)}));
+  for (const int32_t height : {7, 9, 9}) insert(trees, {{}, height});
+  const struct {
+    Texts texts;
+    const char *fields, *rows;
+  } cases[] = {
+      {{u"BÄUME", u"HÖHE", u"BÄUME.HÖHE > 8", u"", u"ORDER BY HÖHE"}, "Höhe:i", "9;9"},
+      {{u"\"BÄUME\"", u"HÖHE * 2, MAX(HÖHE) AS HÖHE", u"", u"", u"GROUP BY HÖHE"}, "HÖHE * 2:i HÖHE:i", "14,7;18,9"},
+      {{u"BÄUME JOIN Lands ON BÄUME.HÖHE = Lands.Rank", u"BÄUME.*, Name", u"BÄUME.ID < 3"},
+       "Bäume.ID:o Bäume.Höhe:i Lands.Name:s",
+       "1,7,North;2,9,South"},
+      {{u"Lands, BÄUME AS Ä, BÄUME AS b", u"ä.höhe AS x", u"b.ID = ä.ID AND b.HÖHE = Rank AND Rank = 7"}, "x:i", "7"},
+      {{u"BÄUME"}, "ID:o Höhe:i", "1,7;2,9;3,9"},
+  };
+  for (const auto& [texts, fields, rows] : cases) {
+    SCOPED_TRACE(toUtf8(texts.fields));
+    const auto cursor = evaluate(texts);
+    EXPECT_EQ(describe(cursor), fields);
+    EXPECT_EQ(rowsOf(cursor), rows);
+  }
+}
+
 TEST_F(QueryDefinitions, CursorsFindFieldsByPlainAndQualifiedNames) {
   const auto one = evaluate({u"Lands", u"Rank, Lands.Name"});
   const auto two = evaluate({kTownsWithLands, u"Towns.Name, Lands.Name, Lands.Rank"});

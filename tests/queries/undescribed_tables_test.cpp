@@ -261,6 +261,21 @@ TEST_F(UndescribedTables, QueryDefinitionsCompareDatesLikeSearches) {
   }
 }
 
+TEST_F(UndescribedTables, QueriesReadDatesAlikeInAllClauses) {
+  execute(u"CREATE TABLE Visits (ID INTEGER PRIMARY KEY, At DATETIME)");
+  execute(u"INSERT INTO Visits VALUES (1, '2024-05-31T14:00+02:00'), (2, 1717156801), (3, '2024-05-31T13:30+02:00')");
+  for (const auto& [texts, rows] :
+       {std::pair{Texts{u"Visits", u"MAX(At) AS At, strftime('%H', At)"}, "2024-05-31 12:00:01,12"},
+        std::pair{Texts{u"Visits", u"strftime('%M', At) AS M, COUNT(*)", u"", u"", u"GROUP BY strftime('%M', At)"},
+                  "00,2;30,1"},
+        std::pair{Texts{u"Visits", u"At", u"ID = 2"}, "2024-05-31 12:00:01"},
+        std::pair{Texts{u"Visits a JOIN Visits b ON strftime('%M', a.At) = strftime('%M', b.At) AND a.ID < b.ID",
+                        u"a.ID, b.ID"},
+                  "1,2"},
+        std::pair{Texts{u"Visits a JOIN Visits b USING (At)", u"a.ID", u"b.ID = 2"}, "2"}})
+    EXPECT_EQ(rowsOf(evaluate(texts)), rows);
+}
+
 TEST_F(UndescribedTables, AddedFieldsKeepTheirTypes) {
   const auto wells = openTable(workspace, u"Wells");
   for (const vornFieldType type : {vornFieldTypeTimestampOffset, vornFieldTypeDateOnly, vornFieldTypeDate}) {

@@ -44,6 +44,11 @@ vornFieldType widened(vornFieldType type, sqlite3_stmt* row, int column) {
   return *std::max(width(type), width(narrowestType(row, column)));
 }
 
+// SQLite ignores the case of ASCII letters only.
+bool isSameInSql(std::u16string_view a, std::u16string_view b) {
+  return sqlite3_stricmp(toUtf8(a).c_str(), toUtf8(b).c_str()) == 0;
+}
+
 // Whether the expression calls SUM, whose result outgrows the values that it adds.
 bool hasSum(std::u16string_view expression) {
   SqlTokenizer tokenizer(expression);
@@ -76,8 +81,10 @@ class QueryDescriber {
   QuerySchema describe() {
     schema_.hasRowNumbers = false;
     schema_.hasQualifiedNames = clauses_.sources.size() > 1;
-    condition_ = print(clauses_.condition);
-    postfix_ = print(clauses_.postfix);
+    correctTableNames();
+    from_ = print(SqlClause(clauses_.from), Place::From);
+    condition_ = print(clauses_.condition, Place::Expression);
+    postfix_ = print(clauses_.postfix, Place::Expression);
     for (const QueryItem& item : clauses_.items) addItem(item);
     isSubquery_ = clauses_.isDistinct || !postfix_.empty() ||
                   std::ranges::any_of(items_, [](const QueryItem& item) { return item.kind != QueryItem::Column; });
@@ -99,6 +106,9 @@ class QueryDescriber {
     int field = -1;
   };
 
+  // Where a clause stands in the statement.
+  enum class Place { Expression, Field, From };
+
   Statement prepareReading(const std::string& sql) {
     Statement statement = connection_.prepareForeign(sql);
     if (!statement.isReadOnly()) throw Failure(error::InvalidSql, toUtf16(sql));
@@ -106,21 +116,28 @@ class QueryDescriber {
     return statement;
   }
   Statement prepareColumns(std::string_view columns) {
-    return prepareReading(fmt::format("SELECT {} FROM {}", columns, clauses_.from));
+    return prepareReading(fmt::format("SELECT {} FROM {}", columns, from_));
   }
 
   // Replaces a star by the columns that it stands for, so that a field added later does not shift the others.
   void addItem(const QueryItem& item) {
-    if (item.kind != QueryItem::AllColumns) return items_.push_back(item);
+    if (item.kind != QueryItem::AllColumns) return addPrinted(item);
     const bool areNamed = std::ranges::none_of(clauses_.sources, &std::u16string::empty, &QuerySource::qualifier);
     if (!item.qualifier.empty() || !areNamed) return addColumnsOf(item.qualifier);
     for (const QuerySource& source : clauses_.sources) addColumnsOf(source.qualifier);
   }
-  void addColumnsOf(const std::u16string& qualifier) {
-    const std::string prefix = qualifier.empty() ? "" : quotedName(qualifier) + '.';
+  void addPrinted(QueryItem item) {
+    const Place place = item.kind == QueryItem::Expression ? Place::Expression : Place::Field;
+    item.sql = print(SqlClause(toUtf16(item.sql)), place);
+    if (!item.extremeOf.empty()) item.extremeOf = print(SqlClause(toUtf16(item.extremeOf)), Place::Field);
+    items_.push_back(std::move(item));
+  }
+  void addColumnsOf(const std::u16string& written) {
     const auto source = std::ranges::find_if(clauses_.sources, [&](const QuerySource& each) {
-      return !each.table.empty() && FoldCaseEqual()(each.qualifier, qualifier);
+      return !each.table.empty() && FoldCaseEqual()(each.qualifier, written);
     });
+    const std::u16string& qualifier = source == clauses_.sources.end() ? written : source->qualifier;
+    const std::string prefix = qualifier.empty() ? "" : quotedName(qualifier) + '.';
     // The table itself has the right names; see resultName.
     const Statement columns = source == clauses_.sources.end()
                                   ? prepareColumns(prefix + '*')
@@ -143,7 +160,7 @@ class QueryDescriber {
   std::string selectSql() const {
     std::string sql = clauses_.isDistinct ? "SELECT DISTINCT " : "SELECT ";
     for (const QueryItem& item : items_) sql += (&item == items_.data() ? "" : ", ") + item.sql;
-    sql += " FROM " + clauses_.from;
+    sql += " FROM " + from_;
     if (!condition_.empty()) sql += " WHERE (" + condition_ + ')';
     return sql + ' ' + postfix_;
   }
@@ -168,18 +185,41 @@ class QueryDescriber {
     return known->second;
   }
 
-  // Prints a clause that compares the dates of other programs like a search of their table.
-  std::string print(const SqlClause& clause) {
+  // Replaces names like BÄUME, as which SQLite does not find the table Bäume.
+  void correctTableNames() {
+    for (size_t i = clauses_.sources.size(); i-- > 0;) {  // from the end, so that the earlier positions stay valid
+      QuerySource& source = clauses_.sources[i];
+      if (source.table.empty()) continue;
+      const std::u16string& name = schemaOf(toUtf8(source.table)).name;
+      if (name.empty() || isSameInSql(name, source.table)) continue;
+      clauses_.from.replace(source.start, source.length, toUtf16(quotedName(name)));
+      if (source.qualifier == source.table) source.qualifier = name;
+      source.table = name;
+    }
+  }
+
+  // Prints a clause that finds fields like a search of their table, whatever their case, and has the same functions. In
+  // expressions and join conditions, the dates of other programs have the form in which the engine stores its own.
+  std::string print(const SqlClause& clause, Place place) {
     return toUtf8(withFileFunctions(clause.print([&](size_t index) -> std::u16string {
       const std::u16string& written = clause.columns()[index];
       const std::u16string name = withoutSqlQuotes(written);
       const size_t point = name.rfind(u'.');
       const std::u16string_view qualifier = std::u16string_view(name).substr(0, point == name.npos ? 0 : point);
+      if (place == Place::From && qualifier.empty()) return {};  // it may be a table, or a column of USING
       for (const QuerySource& source : clauses_.sources) {
-        if (source.table.empty() || !(qualifier.empty() || FoldCaseEqual()(source.qualifier, qualifier))) continue;
+        if (source.table.empty()) continue;
         const TableSchema& table = schemaOf(toUtf8(source.table));
-        const int field = table.find(std::u16string_view(name).substr(point + 1));
-        if (field >= 0) return toUtf16(comparedSql(table.fields[field], toUtf8(written)));
+        int position = table.find(name);  // which may contain a point itself
+        const bool isQualified = position < 0 && FoldCaseEqual()(source.qualifier, qualifier);
+        if (isQualified) position = table.find(std::u16string_view(name).substr(point + 1));
+        if (position < 0) continue;
+        const FieldSchema& field = table.fields[position];
+        const std::u16string exact = (isQualified ? source.qualifier + u'.' : u"") + field.name;
+        const std::string column = isSameInSql(exact, name)
+                                       ? toUtf8(written)
+                                       : (isQualified ? quotedName(source.qualifier) + '.' : "") + field.sqlName;
+        return toUtf16(place == Place::Field ? column : comparedSql(field, column));
       }
       return {};
     })));
@@ -278,15 +318,15 @@ class QueryDescriber {
     if (isSubquery_) {
       schema_.sqlName = fmt::format("(WITH vorn_query({}) AS ({}) SELECT * FROM vorn_query)", names, select);
     } else {
-      schema_.sqlName = clauses_.from;
+      schema_.sqlName = from_;
       schema_.condition = condition_;
     }
   }
 
   Connection& connection_;
-  const QueryClauses clauses_;
+  QueryClauses clauses_;
   const QuerySchema* const earlier_;
-  std::string condition_, postfix_;
+  std::string from_, condition_, postfix_;
   std::vector<QueryItem> items_;  // one for each field
   bool isSubquery_ = false;
   std::map<std::string, TableSchema> tables_;

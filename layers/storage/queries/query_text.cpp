@@ -53,9 +53,8 @@ size_t skipName(Tokens tokens, size_t at) {
   return at + 1;
 }
 
-std::string sqlOf(std::u16string_view clause) { return toUtf8(withFileFunctions(SqlClause(clause).print())); }
 std::string sqlOf(Tokens tokens) {
-  return sqlOf({tokens.front().text.data(), tokens.back().text.data() + tokens.back().text.size()});
+  return toUtf8({tokens.front().text.data(), tokens.back().text.data() + tokens.back().text.size()});
 }
 
 // Rejects a list that starts another clause of the statement.
@@ -67,13 +66,20 @@ void requireOneClause(std::u16string_view list) {
   }
 }
 
-void readSources(Tokens tokens, std::vector<QuerySource>& sources) {
+void readSources(std::u16string_view text, std::vector<QuerySource>& sources) {
+  const std::vector<SqlToken> owned = tokensOf(text);
+  const Tokens tokens = owned;
   for (size_t at = 0; at < tokens.size(); ++at) {
     const bool isGroup = hasAt(tokens, at, u"(");
     if (isGroup && !hasAt(tokens, at + 1, u"SELECT") && !hasAt(tokens, at + 1, u"WITH")) continue;  // nested joins
     QuerySource& source = sources.emplace_back();
     at = isGroup ? skipGroup(tokens, at) : skipName(tokens, at);
-    if (!isGroup) source.qualifier = source.table = withoutSqlQuotes(tokens[at - 1].text);
+    if (!isGroup) {
+      const std::u16string_view name = tokens[at - 1].text;
+      source.qualifier = source.table = withoutSqlQuotes(name);
+      source.start = name.data() - text.data();
+      source.length = name.size();
+    }
     at += hasAt(tokens, at, u"AS");
     if (hasNameAt(tokens, at) && !hasAnyAt(tokens, at, kJoinWords))
       source.qualifier = withoutSqlQuotes(tokens[at].text);
@@ -94,7 +100,7 @@ QueryItem readItem(std::u16string_view text) {
   if (tokens.empty()) throw Failure(error::InvalidSql, u"The list of fields has an empty item.");
   QueryItem item;
   item.column = text;
-  item.sql = sqlOf(text);
+  item.sql = toUtf8(text);
   if (tokens.size() == 1 && hasAt(tokens, 0, u"*")) item.kind = QueryItem::AllColumns;
   if (!hasNameAt(tokens, 0) || hasAt(tokens, 0, u"NOT")) return item;
 
@@ -163,9 +169,9 @@ QueryText queryTextOf(std::u16string_view select) {
 }
 
 QueryClauses::QueryClauses(const QueryText& text)
-    : isDistinct(isDistinctPrefix(text.prefix)), from(sqlOf(text.tables)) {
-  requireOneClause(text.tables);
-  readSources(tokensOf(text.tables), sources);
+    : isDistinct(isDistinctPrefix(text.prefix)), from(SqlClause(text.tables).print()) {
+  requireOneClause(from);
+  readSources(from, sources);
   if (sources.empty()) throw Failure(error::InvalidSql, u"The query names no table.");
 
   requireOneClause(text.subFields);

@@ -34,21 +34,22 @@ QueryText queryTextOf(std::u16string_view select);
 
 // A table, view or subquery in a FROM clause.
 struct QuerySource {
-  std::u16string table;      // empty for a subquery
-  std::u16string qualifier;  // its alias or else its name; empty for a subquery without an alias
+  std::u16string table;          // empty for a subquery
+  std::u16string qualifier;      // its alias or else its name; empty for a subquery without an alias
+  size_t start = 0, length = 0;  // of the table's name in the FROM clause
 };
 
-// An item of a select list. All names are without quotes.
+// An item of a select list. All names are without quotes. The SQL is as the client wrote it.
 struct QueryItem {
   enum Kind : uint8_t { AllColumns, Column, RenamedColumn, Expression };
   Kind kind = Expression;
   std::u16string qualifier;  // empty for an expression and for an unqualified column
-  std::u16string column;     // an expression as the client wrote it
+  std::u16string column;     // the whole text of an expression
   std::string sql;
   std::string extremeOf;  // for MIN(column) and MAX(column), that column as SQL
 };
 
-// The clauses of a query. None of them can reach beyond its own place in a SELECT statement.
+// The clauses of a query. Once SqlClause has printed them, none can reach beyond its own place in a SELECT statement.
 struct QueryClauses {
   // Throws InvalidSql or SqlWithComments.
   explicit QueryClauses(const QueryText& text);
@@ -56,7 +57,7 @@ struct QueryClauses {
   bool isDistinct = false;
   std::vector<QueryItem> items;
   std::vector<QuerySource> sources;
-  std::string from;
+  std::u16string from;
   SqlClause condition;  // prints nothing if there is none
   SqlClause postfix;
 };
