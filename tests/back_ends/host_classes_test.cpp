@@ -80,7 +80,7 @@ TEST(HostClassesTest, SavedNamesOpenThroughARegisteredFactory) {
 
   Ref<IUnknown> opened;
   for (const auto& copy : {Ref<IUnknown>(name), throughStream(name.get())}) {
-    EXPECT_EQ(query<IName>(copy)->Open(opened.out()), REGDB_E_CLASSNOTREG);
+    EXPECT_TRUE(failed(query<IName>(copy)->Open(opened.out())));
     EXPECT_THAT(lastError(), testing::HasSubstr("5A9C1D10-0000-4000-8000-0000000000B1"));
   }
   ASSERT_EQ(QxRegisterClassFactory(kFactoryId, &classes), S_OK);

@@ -202,7 +202,8 @@ class WorkspaceName final
     Ref<IWorkspaceFactory> factory;
     const HRESULT created = create(factoryId_, factory);
     if (created == REGDB_E_CLASSNOTREG)
-      throw Failure(created, u"No workspace factory is registered for " + FormatGuidString(factoryId_) + u".");
+      throw Failure(factory_ ? created : E_FAIL,
+                    u"No workspace factory is registered for " + FormatGuidString(factoryId_) + u".");
     check(created);
     if (!factory) throw Failure(E_FAIL);
     Ref<IWorkspace> workspace;
