@@ -245,6 +245,11 @@ TEST_F(SpatialCacheTest, RefusesSearchesThatItCannotAnswer) {
     EXPECT_EQ(cache->Search(filter.get(), VARIANT_TRUE, cursor.out()), result);
     EXPECT_NE(lastError(), "");
   }
+  ASSERT_EQ(table->DeleteField(fieldOf(table, u"Name").get()), S_OK);
+  Ref<ICursor> none;
+  EXPECT_EQ(cache->Search(inside(u"Height IS NULL").get(), VARIANT_TRUE, none.out()), E_FAIL) << "fields have moved";
+  ASSERT_EQ(cache->FillCache(nullptr), S_OK);
+  EXPECT_EQ(oidsOf(cached(inside(u"Height IS NULL"))), Oids{1});
   const auto cursor = cached(inside(u"Colour = 1"), /*useWhereClause=*/false);
   cache = nullptr;
   EXPECT_EQ(query<IFeatureCursor>(cursor)->DeleteFeature(), error::CursorOperationNotSupported);

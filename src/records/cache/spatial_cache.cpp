@@ -3,6 +3,7 @@
 #include <vorn/errors.h>
 #include <vorn/spatial_cache.h>
 
+#include "core/schema/shared_fields.h"
 #include "core/workspace/cancellation.h"
 #include "framework/cloning/cloning.h"
 #include "platform/answer.h"
@@ -124,6 +125,8 @@ class SpatialCache final : public Implements<SpatialCache, ISpatialCache> {
       const auto spatial = query<ISpatialFilter>(filter);
       const WKSEnvelope window = spatial ? filterBounds(*spatial) : WKSEnvelope();
       if (!extent_.Contains(window)) throw Failure(E_FAIL, u"The filter needs a geometry inside the cache's extent.");
+      if (fields_ && !areKept(*fields_, *ask(boundClass(), &IClass::get_Fields)))
+        throw Failure(E_FAIL, u"The class has lost or replaced a field. The cache must be filled again.");
       return searchCache(features_, boundClass(), *spatial, window,
                          useWhereClause ? WhereClause::Applied : WhereClause::Ignored);
     });
@@ -147,6 +150,7 @@ class SpatialCache final : public Implements<SpatialCache, ISpatialCache> {
   // Returns false if the tracker cancelled.
   bool fill(ITrackCancel* tracker) {
     features_.cover(extent_);
+    fields_ = ask(boundClass(), &IClass::get_Fields);
     const Ref<IFeatureCursor> cursor = searchExtent();
     for (int32_t count = 0;;) {
       Ref<IFeature> feature;
@@ -234,6 +238,7 @@ class SpatialCache final : public Implements<SpatialCache, ISpatialCache> {
   Ref<ISpatialReference> reference_;  // of the class, the extent and the cached shapes
   WKSEnvelope extent_;
   bool isFilled_ = false;
+  Ref<IFields> fields_;  // of the class when the cache was last filled
   FeatureIndex features_;
   BuildLog log_;
 };
