@@ -92,7 +92,8 @@ struct ILocationListener : IUnknown {
 // call to the listener that is under way; releasing the provider's last reference does.
 struct ILocationProvider : IUnknown {
   static constexpr Guid iid{"F8B80F7A-FACA-4C11-8894-4582FA7C07D3"};
-  // Both return the result of the connection's method, or S_OK if there is no connection.
+  // Both return the result of the connection's method, or S_OK if there is no connection. After a pause, the receiver's
+  // earlier position, date and other values are gone. What was set here stays.
   virtual HRESULT Start() noexcept = 0;
   virtual HRESULT Stop() noexcept = 0;
   virtual HRESULT GetSnapshot(ILocationSnapshot** snapshot) noexcept = 0;

@@ -39,7 +39,10 @@ class NMEAProcessor final : public Implements<NMEAProcessor, IStreamingConnectio
       if (snapshot) notifyListener(listener(), &ILocationListener::OnSnapshot, snapshot.get());
     });
   }
-  HRESULT OnConnected() noexcept override { return notifyListener(listener(), &ILocationListener::OnConnected); }
+  HRESULT OnConnected() noexcept override {
+    beginWithoutFix();
+    return notifyListener(listener(), &ILocationListener::OnConnected);
+  }
   HRESULT OnConnectionEvent(intptr_t event) noexcept override {
     return notifyListener(listener(), &ILocationListener::OnConnectionEvent, event);
   }
@@ -106,6 +109,14 @@ class NMEAProcessor final : public Implements<NMEAProcessor, IStreamingConnectio
     // The fixes of a receiver do not arrive exactly once a second: after a late one, the next may come sooner.
     notifiedAt_ = std::max<SteadyTime>(notifiedAt_ + kInterval, now - kJitter);
     return nmea::snapshotOf(state_.fix);
+  }
+
+  // The last position and date may be days old. What the host has set stays.
+  void beginWithoutFix() noexcept {
+    const std::lock_guard lock(mutex_);
+    const nmea::ReceiverState last = std::exchange(state_, {});
+    state_.fix.accuracyThreshold = last.fix.accuracyThreshold;
+    state_.fix.antennaHeight = last.fix.antennaHeight;
   }
 
   Ref<ILocationListener> listener() noexcept {

@@ -138,6 +138,37 @@ TEST_F(LocationServiceTest, AddingAListenerRestartsALostConnection) {
   EXPECT_TRUE(listener->receives("snapshot"));
 }
 
+TEST_F(LocationServiceTest, ANewConnectionBeginsWithoutAFix) {
+  ASSERT_EQ(open(u"COM://7?"), S_OK);
+  ASSERT_EQ(provider()->put_AntennaHeight(2), S_OK);
+  Terminal* receiver = &terminal;
+  for (const bool isUnplugged : {false, true}) {
+    const auto listener = newListener();
+    ASSERT_EQ(service->AddListener(listener.get()), S_OK);
+    receiver->send(sentence(kRmc));
+    ASSERT_TRUE(eventually([&] { return timeOf(currentSnapshot(*client())) == "2094-03-23 12:35:19"; }));
+    if (isUnplugged) {
+      unplug(7);
+      ASSERT_TRUE(listener->receives("status 5"));
+      receiver = &plugIn(7);
+    } else {
+      ASSERT_EQ(service->RemoveListener(listener.get()), S_OK);
+    }
+
+    const auto next = newListener();
+    ASSERT_EQ(service->AddListener(next.get()), S_OK);
+    advanceClock(2s);
+    receiver->send(sentence("GPGSA,A,1") + sentence("GPGSV,1,1,00"));
+    ASSERT_TRUE(next->receives("snapshot"));
+    EXPECT_FALSE(valueOf(next->snapshots()[0], &INMEASnapshot::GetPosition)) << isUnplugged;
+    receiver->send(sentence(kGga));
+    ASSERT_TRUE(
+        eventually([&] { return valueOf(currentSnapshot(*client()), &INMEASnapshot::GetPosition).has_value(); }));
+    EXPECT_EQ(timeOf(currentSnapshot(*client())), "1899-12-30 12:35:19") << "the date is not known yet";
+    EXPECT_EQ(valueOf(currentSnapshot(*client()), &INMEASnapshot::get_Z), 543.4);
+  }
+}
+
 TEST_F(LocationServiceTest, AListenerThatThrowsEndsOnlyThatDelivery) {
   const auto throwing = [](auto&, const std::string& event) {
     if (event == "event 1") throw std::runtime_error("listener");
