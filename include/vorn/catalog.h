@@ -72,7 +72,8 @@ struct ICatalogItem : IUnknown {
   virtual HRESULT put_URL(BSTR url) noexcept = 0;
   virtual HRESULT get_Type(Guid* type) noexcept = 0;
   virtual HRESULT put_Type(const Guid& type) noexcept = 0;
-  // The metadata document, read from the catalog on first use. Null removes it. Its XML comments are not stored.
+  // The metadata document, read from the catalog on first use, which fails with error::ItemNotFound if the item was
+  // deleted meanwhile. Null removes it. Its XML comments are not stored.
   virtual HRESULT get_Documentation(IPropertySet** document) noexcept = 0;
   virtual HRESULT putref_Documentation(IPropertySet* document) noexcept = 0;
   // Whether the definition describes a dataset elsewhere. A value that is set here is not stored.
@@ -83,7 +84,8 @@ struct ICatalogItem : IUnknown {
   virtual HRESULT put_Visible(VARIANT_BOOL visible) noexcept = 0;  // error::ItemVisibilityFixed once it is stored
   // The physical name in its original letter case.
   virtual HRESULT get_CasedPhysicalName(BSTR* name) noexcept = 0;
-  // Read from the catalog on first use, with the item's present name and path. S_FALSE and null if there is none.
+  // Read from the catalog on first use, like the documentation, with the item's present name and path. S_FALSE and null
+  // if there is none.
   virtual HRESULT get_ItemInfo(IItemInfo** info) noexcept = 0;
   // The bytes of a thumbnail are not stored, only its URL. Fails if a property of the information holds an object that
   // has no XML form. Whenever the metadata of a dataset is set or synchronized (IMetadata), the information in that
@@ -257,7 +259,8 @@ struct ICatalogEdit : IUnknown {
   // error::InvalidName if the name is empty or contains a slash or a backslash, which separate the names in a path.
   virtual HRESULT AddItem(ICatalogItem* item, const Guid& container, ICatalogItem** added) noexcept = 0;
   // Also deletes everything that the item contains, and all relationships of the deleted items. S_OK if there is no
-  // such item.
+  // such item. To add a deleted item again, get its documentation and its item information before you delete it.
+  // Otherwise AddItem fails with error::ItemNotFound.
   virtual HRESULT DeleteItem(const Guid& uuid) noexcept = 0;
   // Finds the stored item by its UUID; S_OK if there is none. A new name also changes the paths of the item and of
   // everything in it. It fails with error::InvalidName like that of an added item, but another item may have it.

@@ -1,5 +1,6 @@
 // What a catalog keeps with the items of datasets: their metadata and contingent values.
 #include <vorn/collections.h>
+#include <vorn/item_info.h>
 #include <vorn/metadata.h>
 #include <vorn/streams.h>
 
@@ -79,6 +80,52 @@ TEST_F(CatalogSearch, AnUpdateStoresADocumentOnlyIfItWasEdited) {
   ASSERT_EQ(document->SetPropertyX(BString(u"title"), &title, vornXmlText, vornXmlAddOrReplace, VARIANT_FALSE), S_OK);
   ASSERT_EQ(edit_->UpdateItem(held.get()), S_OK) << lastError();
   EXPECT_EQ(titleOf(ask(*item(trees), &ICatalogItem::get_Documentation)), "Ashes");
+}
+
+TEST_F(CatalogSearch, TheDocumentAndTheInformationAreReadAtTheirOwnFirstUse) {
+  const auto metadata = query<ICatalogDatasetMetadata>(catalog_);
+  const Guid trees = addItem(kFeatureClassItemType, u"Trees");
+  const auto held = item(trees);
+  EXPECT_FALSE(ask(*held, &ICatalogItem::get_ItemInfo));
+  ASSERT_EQ(metadata->SetDocumentation(kFeatureClassItemType, BString(u"Trees"), newDocument(u"Oaks").get()), S_OK);
+  EXPECT_EQ(titleOf(ask(*held, &ICatalogItem::get_Documentation)), "Oaks");
+
+  const auto other = item(trees);
+  EXPECT_EQ(titleOf(ask(*other, &ICatalogItem::get_Documentation)), "Oaks");
+  const auto info = create<IItemInfo>(CLSID_ItemInfo);
+  ASSERT_EQ(info->put_Title(BString(u"The oaks")), S_OK);
+  ASSERT_EQ(held->putref_ItemInfo(info.get()), S_OK);
+  ASSERT_EQ(edit_->UpdateItem(held.get()), S_OK) << lastError();
+  const auto found = ask(*other, &ICatalogItem::get_ItemInfo);
+  ASSERT_TRUE(found);
+  EXPECT_EQ(ask(*found, &IItemInfo::get_Title).view(), u"The oaks");
+}
+
+TEST_F(CatalogSearch, ADeletedItemIsAddedAgainOnlyWithItsDocumentAndInformation) {
+  const auto plans = newItem(kFolderItemType, u"Plans");
+  const auto info = create<IItemInfo>(CLSID_ItemInfo);
+  ASSERT_EQ(info->put_Title(BString(u"All plans")), S_OK);
+  ASSERT_EQ(plans->putref_Documentation(newDocument(u"2026").get()), S_OK);
+  ASSERT_EQ(plans->putref_ItemInfo(info.get()), S_OK);
+  withAndWithoutCache([&] {
+    for (const int valuesRead : {0, 1, 2}) {
+      ASSERT_EQ(edit_->AddItem(plans.get(), {}, Ref<ICatalogItem>().out()), S_OK) << lastError();
+      const Guid uuid = ask(*plans, &ICatalogItem::get_UUID);
+      const auto cut = item(uuid);
+      if (valuesRead > 0) ask(*cut, &ICatalogItem::get_Documentation);
+      if (valuesRead > 1) ask(*cut, &ICatalogItem::get_ItemInfo);
+      ASSERT_EQ(edit_->DeleteItem(uuid), S_OK);
+
+      Ref<ICatalogItem> pasted;
+      const HRESULT result = edit_->AddItem(cut.get(), {}, pasted.out());
+      EXPECT_EQ(result, valuesRead == 2 ? S_OK : error::ItemNotFound) << lastError();
+      if (!pasted) continue;
+      const auto stored = item(ask(*pasted, &ICatalogItem::get_UUID));
+      EXPECT_EQ(titleOf(ask(*stored, &ICatalogItem::get_Documentation)), "2026");
+      EXPECT_EQ(ask(*ask(*stored, &ICatalogItem::get_ItemInfo), &IItemInfo::get_Title).view(), u"All plans");
+      ASSERT_EQ(edit_->DeleteItem(ask(*pasted, &ICatalogItem::get_UUID)), S_OK);
+    }
+  });
 }
 
 TEST_F(CatalogSearch, AnAddedItemDoesNotStoreItsDocumentAgain) {

@@ -154,7 +154,10 @@ Ref<ICatalogRelationship> CatalogEdits::placeIn(const Guid& container, ICatalogI
 Ref<ICatalogItem> CatalogEdits::add(ICatalogItem& source, const Guid& container, Keeping kept) {
   CatalogChange change(catalog());
   const auto original = queryOrThrow<ICatalogItemImpl>(&source, E_INVALIDARG);
-  ask(source, &ICatalogItem::get_Documentation);  // read it now: the source gets another UUID below
+  // Read these now, because the source gets another UUID below.
+  ask(source, &ICatalogItem::get_Documentation);
+  VARIANT lentInfo{};
+  check(original->get_ItemInfoValue(&lentInfo));
   const Ref<ICatalogItem> item = ask(*original, &ICatalogItemImpl::Clone);
   const Ref<ICatalogRelationship> place = container == kNoContainer ? nullptr : placeIn(container, *item);
   requireNoNamesake(*item, place.get());

@@ -9,6 +9,7 @@
 #include "catalog/values/item_documentation.h"
 #include "catalog/values/stored_xml.h"
 #include "catalog/values/visibility.h"
+#include "core/catalog/catalog_tables.h"
 #include "core/schema/values.h"
 #include "framework/cloning/cloning.h"
 #include "framework/text/text.h"
@@ -133,8 +134,13 @@ HRESULT CatalogItem::get_DefinitionValue(VARIANT* bytes) noexcept {
 
 HRESULT CatalogItem::get_Shape(IGeometry** shape) noexcept {
   return produce<ICatalogItem>(shape, [&] {
-    readLateColumns(catalog::ShapeColumn);
-    return values_.shape ? std::optional(values_.shape) : std::nullopt;
+    const auto orNone = [](Ref<IGeometry> found) { return found ? std::optional(std::move(found)) : std::nullopt; };
+    if (values_.known & catalog::ShapeColumn || !values_.definition) return orNone(values_.shape);
+    // Searches leave the shape out, which was made from the definition. A damaged definition has none.
+    Ref<IUnknown> element;
+    const HRESULT read = get_DataElement(element.out());
+    check(read == error::XmlNotParsed ? SetErrorInfo(0, nullptr) : read);
+    return orNone(element ? catalog::footprintOf(*element) : nullptr);
   });
 }
 
@@ -161,22 +167,12 @@ bool CatalogItem::computeIsLink() {
 
 // --- Documentation and item information ------------------------------------------------------------
 
-// Keeps the values that were set before.
-void CatalogItem::readLateColumns(catalog::ItemColumns wanted) {
-  if (!values_.workspace || values_.known & wanted) return;
-  const catalog::LateColumns late = catalog::lateColumnsOf(*values_.workspace, values_.catalog, values_.uuid);
-  values_.workspace = nullptr;
-  if (!(values_.known & catalog::DocumentationColumn)) values_.documentation = late.documentation;
-  if (!(values_.known & catalog::ItemInfoColumn)) values_.itemInfo = late.itemInfo;
-  if (!(values_.known & catalog::ShapeColumn)) values_.shape = late.shape;
-}
-
 IPropertySet* CatalogItem::readDocumentation() {
-  if (values_.known & catalog::DocumentationColumn) return documentation_.get();
-  readLateColumns(catalog::DocumentationColumn);
-  if (!values_.documentation.isNull()) {
-    documentation_ = catalog::readDocument(values_.documentation);
-    values_.known |= catalog::DocumentationColumn;  // a client may change the document, and then update the item
+  if (values_.workspace && !(values_.known & catalog::DocumentationColumn)) {
+    Variant stored = catalog::lateValueOf(values_, c_fnCatalogItemsDocumentation);
+    if (!stored.isNull()) documentation_ = catalog::readDocument(stored);
+    values_.documentation = std::move(stored);
+    values_.known |= catalog::DocumentationColumn;
   }
   return documentation_.get();
 }
@@ -207,10 +203,17 @@ bool CatalogItem::isDocumentationEdited() noexcept {
   return documentation_ && (failed(get_DocumentationValue(&present)) || !equalValues(present, values_.documentation));
 }
 
+const Variant& CatalogItem::readItemInfo() {
+  if (values_.workspace && !(values_.known & catalog::ItemInfoColumn)) {
+    values_.itemInfo = catalog::lateValueOf(values_, c_fnCatalogItemsItemInfo);
+    values_.known |= catalog::ItemInfoColumn;
+  }
+  return values_.itemInfo;
+}
+
 HRESULT CatalogItem::get_ItemInfo(IItemInfo** info) noexcept {
   return produce<ICatalogItem>(info, [&]() -> std::optional<Ref<IItemInfo>> {
-    readLateColumns(catalog::ItemInfoColumn);
-    if (values_.itemInfo.isNull()) return std::nullopt;
+    if (readItemInfo().isNull()) return std::nullopt;
     const auto read = createOrThrow<IItemInfoImpl>(CLSID_ItemInfo);
     check(read->LoadItemInformationXml(catalog::readStoredText(values_.itemInfo), VARIANT_TRUE));
     const auto info = queryOrThrow<IItemInfo>(read);
@@ -231,7 +234,7 @@ HRESULT CatalogItem::putref_ItemInfo(IItemInfo* info) noexcept {
 }
 
 HRESULT CatalogItem::get_ItemInfoValue(VARIANT* bytes) noexcept {
-  RETURN_IF_FAILED(guard([&] { readLateColumns(catalog::ItemInfoColumn); }));
+  RETURN_IF_FAILED(guard([&] { readItemInfo(); }));
   return catalog::lend(bytes, values_.itemInfo);
 }
 

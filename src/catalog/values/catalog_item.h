@@ -105,9 +105,10 @@ class CatalogItem final
   void forgetChanges() noexcept;
 
   // These throw on a failure.
-  void readLateColumns(catalog::ItemColumns wanted);  // unless that one is known
-  IUnknown& readElement();                            // from the definition, unless it was read before
-  IPropertySet* readDocumentation();                  // the same; null if there is none
+  IUnknown& readElement();  // from the definition, unless it was read before
+  // Both read the item's row at the first use, unless the value was set before.
+  IPropertySet* readDocumentation();  // null if there is none
+  const Variant& readItemInfo();
   bool computeIsLink();
   bool isDocumentationEdited() noexcept;  // a client may change the document that it got
 

@@ -47,13 +47,6 @@ Ref<IEnvelope> footprintBounds(const Ref<IEnvelope>& extent) {
   return expanded;
 }
 
-Ref<IGeometry> footprintOf(const Ref<IEnvelope>& extent) {
-  const auto polygon = createOrThrow<IPolygon>(CLSID_Polygon);
-  check(queryOrThrow<ISegmentFacet>(polygon)->SetRectangle(footprintBounds(extent).get()));
-  check(polygon->SimplifyPolygon());
-  return polygon;
-}
-
 std::u16string firstTopologyOf(IUnknown& element) {
   const auto memberships = ask(*queryOrThrow<IClassElement>(&element), &IClassElement::get_ControllerMemberships);
   for (const auto& membership : elementsAs<IUnknown>(memberships.get()))
@@ -72,8 +65,8 @@ void describeDefinition(IUnknown& element, ItemValues& item) {
     item.known |= Subtype2Column;
   };
   if (const auto dataset = query<IGeoDatasetElement>(&element)) {
-    if (const auto extent = ask(*dataset, &IGeoDatasetElement::get_Extent)) {
-      item.shape = footprintOf(extent);
+    if (auto shape = footprintOf(element)) {
+      item.shape = std::move(shape);
       item.known |= ShapeColumn;
     }
     if (const auto featureClass = query<IFeatureClassElement>(&element)) {
@@ -153,6 +146,16 @@ void completeMeasureFields(IUnknown& element, const FieldInfos& fields) {
 }
 
 }  // namespace
+
+Ref<IGeometry> footprintOf(IUnknown& element) {
+  const auto dataset = query<IGeoDatasetElement>(&element);
+  const auto extent = dataset ? ask(*dataset, &IGeoDatasetElement::get_Extent) : nullptr;
+  if (!extent) return nullptr;
+  const auto polygon = createOrThrow<IPolygon>(CLSID_Polygon);
+  check(queryOrThrow<ISegmentFacet>(polygon)->SetRectangle(footprintBounds(extent).get()));
+  check(polygon->SimplifyPolygon());
+  return polygon;
+}
 
 Ref<IUnknown> storeDefinition(IUnknown& given, ItemValues& item) {
   Ref<IDataElement> element;

@@ -1,5 +1,8 @@
 #include "catalog/values/item_documentation.h"
 
+#include <optional>
+
+#include <vorn/errors.h>
 #include <vorn/metadata.h>
 
 #include "catalog/tables/catalog_table.h"
@@ -11,21 +14,18 @@
 
 namespace vorn::catalog {
 
-LateColumns lateColumnsOf(IName& workspace, std::u16string_view catalog, const Guid& item) {
-  const auto opened = queryOrThrow<IWorkspace>(ask(workspace, &IName::Open));
-  const CatalogTableBase items(itemsForm, catalog);
-  LateColumns late;
-  items.read(*opened, equals(c_fnCatalogItemsUUID, item), u"Documentation,ItemInfo,Shape", [&](IRow& row) {
-    const Ref<IFields> fields = ask(row, &IRow::get_Fields);
-    const auto valueOf = [&](const char16_t* column) {
-      Variant value = valueAt(row, fieldIndexOf(*fields, column));
-      return value.isNull() ? Variant() : value;
-    };
-    late.documentation = valueOf(c_fnCatalogItemsDocumentation);
-    late.itemInfo = valueOf(c_fnCatalogItemsItemInfo);
-    late.shape = objectIn<IGeometry>(valueOf(c_fnCatalogItemsShape));
-  });
-  return late;
+Variant lateValueOf(const ItemValues& item, const char16_t* column) {
+  const auto workspace = queryOrThrow<IWorkspace>(ask(*item.workspace, &IName::Open));
+  const bool hasUuid = item.uuid != Guid();  // a search may have read only other fields
+  std::optional<Variant> value;
+  CatalogTableBase(itemsForm, item.catalog)
+      .read(*workspace,
+            hasUuid ? equals(c_fnCatalogItemsUUID, item.uuid) : equals(c_fnCatalogItemsObjectID, item.objectId), column,
+            [&](IRow& row) { value = valueAt(row, fieldIndexOf(*ask(row, &IRow::get_Fields), column)); });
+  if (!value)
+    throw Failure(error::ItemNotFound,
+                  u"The item was deleted before its documentation and its item information had been read.");
+  return value->isNull() ? Variant() : *std::move(value);
 }
 
 Ref<IPropertySet> readDocument(const VARIANT& bytes) {

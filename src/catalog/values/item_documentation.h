@@ -1,22 +1,18 @@
-// The metadata documents of catalog items, and what else is read from their rows on demand.
+// The metadata documents of catalog items, and how they are read from their rows on demand.
 #pragma once
 
 #include <string_view>
 
 #include <vorn/collections.h>
-#include <vorn/geometry.h>
-#include <vorn/names.h>
 #include <vorn/ref.h>
+
+#include "catalog/values/new_values.h"
 
 namespace vorn::catalog {
 
-// The columns that searches leave out. They are empty if the row has no such value, or is gone.
-struct LateColumns {
-  Variant documentation{}, itemInfo{};  // VT_ARRAY | VT_UI1
-  Ref<IGeometry> shape{};
-};
-// Reads them from the table of the item's catalog. Throws on a failure.
-LateColumns lateColumnsOf(IName& workspace, std::u16string_view catalog, const Guid& item);
+// Reads a column that searches leave out: VT_ARRAY | VT_UI1, or empty if the item has no such value. Throws
+// error::ItemNotFound if the item was deleted, because then nobody knows whether it had one.
+Variant lateValueOf(const ItemValues& item, const char16_t* column);
 
 // Returns the stored document. Throws on a failure.
 Ref<IPropertySet> readDocument(const VARIANT& bytes);
