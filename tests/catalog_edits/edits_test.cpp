@@ -190,6 +190,20 @@ TEST_F(CatalogEdits, AnUpdateWritesTheItemThatHasTheUUID) {
   EXPECT_EQ(edit_->UpdateItem(newItem(kFolderItemType, u"New").get()), E_FAIL);
 }
 
+// The capital of the dotless i is "I", which case folding tells from it.
+TEST_F(CatalogEdits, ARenamedItemFreesItsOldName) {
+  for (const char16_t* name : {u"Straßen", u"Kayıtlar"}) {
+    const auto renamed = newItem(kFolderItemType, name);
+    ASSERT_EQ(edit_->AddItem(renamed.get(), {}, Ref<ICatalogItem>().out()), S_OK) << lastError();
+    ASSERT_EQ(renamed->put_Name(BString(u"Old")), S_OK);
+    ASSERT_EQ(edit_->UpdateItem(renamed.get()), S_OK) << lastError();
+    const Guid next = folder(name);
+    add(kFolderItemType, u"Old");
+    EXPECT_EQ(result_, error::ItemPathExists);
+    for (const Guid& uuid : {next, ask(*renamed, &ICatalogItem::get_UUID)}) ASSERT_EQ(edit_->DeleteItem(uuid), S_OK);
+  }
+}
+
 TEST_F(CatalogEdits, AnUpdateKeepsWhatOthersHaveChanged) {
   const Guid town = folder(u"Town");
   const auto mine = item(town), theirs = item(town);

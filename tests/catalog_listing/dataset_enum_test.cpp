@@ -2,6 +2,7 @@
 #include <vorn/catalog_datasets.h>
 #include <vorn/catalog_internals.h>
 #include <vorn/class_ids.h>
+#include <vorn/dataset_enumerators.h>
 
 #include "catalog_files/files.h"
 #include "platform/values/guid_text.h"
@@ -95,6 +96,30 @@ TEST_F(DatasetEnum, AStarIncludesTheContentsOfAllContainers) {
   EXPECT_THAT(namesIn<IItemInfo>(infos(u"*")), UnorderedElementsAreArray(all));
   EXPECT_THAT(namesIn<IItemInfo>(infos(u"")), UnorderedElementsAreArray(kTopLevel));
   EXPECT_THAT(namesIn<IItemInfo>(infos(u"water")), UnorderedElementsAreArray(kInWater));
+}
+
+// Its capital is "I", so the workspace does not find these datasets by their names in upper case.
+TEST_F(DatasetEnum, ListsNamesWithADotlessI) {
+  using namespace stored;
+  const auto borders = newFeatureDataset(workspace_, u"Sınırlar");
+  const auto border = newClassIn(borders, u"Sınır", vornGeometryPolyline);
+  newTopology(borders, u"SınırTopo", {border.get()});
+  newAttributedClass(u"Yapılar");
+  newTable(workspace_, u"Kayıt",
+           newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"Text", vornFieldTypeString, 20)}));
+
+  Strings top = kTopLevel;
+  for (const char16_t* name : {u"Sınırlar", u"Yapılar", u"Kayıt"}) top.push_back(toUtf8(name));
+  const Strings inside{toUtf8(u"Sınır"), toUtf8(u"SınırTopo")};
+  EXPECT_THAT(namesIn<IDatasetName>(names()), UnorderedElementsAreArray(top));
+  EXPECT_THAT(namesIn<IDatasetName>(names(borders)), UnorderedElementsAreArray(inside));
+  EXPECT_THAT(namesIn<IItemInfo>(infos(u"")), UnorderedElementsAreArray(top));
+  EXPECT_THAT(namesIn<IItemInfo>(infos(u"Sınırlar")), UnorderedElementsAreArray(inside));
+
+  const auto listings = create<IRelationshipClassEnumFactoryImpl>(CLSID_RelationshipClassEnumFactoryImpl);
+  Ref<IEnumDataset> classes;
+  ASSERT_EQ(listings->CreateDatasetEnumForWorkspace(workspace_.get(), nullptr, VARIANT_TRUE, classes.out()), S_OK);
+  EXPECT_THAT(namesIn<IDataset>(classes), testing::Contains(toUtf8(u"Yapılar")));
 }
 
 // A host has put them there.

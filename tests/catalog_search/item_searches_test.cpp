@@ -34,6 +34,7 @@ TEST_F(CatalogSearch, FindsItemsByNameAndPath) {
   const Guid parks = addItem(kFeatureDatasetItemType, u"Parks", town);
   addItem(kFeatureClassItemType, u"O'Hara's oaks", parks);
   addItem(kFeatureClassItemType, u"Größen", town);
+  addItem(kFeatureClassItemType, u"Sınır", town);
   addItem(kCodedValueDomainItemType, u"A/B \"codes\"", kNoContainer);
   const std::string notFound = codeOf(error::ItemNotFound);
 
@@ -45,6 +46,7 @@ TEST_F(CatalogSearch, FindsItemsByNameAndPath) {
       {kFeatureClassItemType, u"o'hara'S OAKS", "O'Hara's oaks"},
       {kDatasetItemType, u"O'Hara's oaks", "O'Hara's oaks"},  // of a subtype
       {kFeatureClassItemType, u"Größen", "Größen"},
+      {kFeatureClassItemType, u"Sınır", "Sınır"},
       {kDomainItemType, u"a/b \"CODES\"", "A/B \"codes\""},
       {kTableItemType, u"O'Hara's oaks", notFound},
       {kItemItemType, u"x' OR '1'='1", notFound},

@@ -76,6 +76,7 @@ TEST(CatalogItem, OnlyAnItemThatIsNotStoredCanBeHidden) {
 TEST(CatalogItem, ThePhysicalNameGetsTheCaseOfTheName) {
   constexpr const char16_t* kCases[][3] = {{u"Roads", u"ROADS", u"Roads"},
                                            {u"Roads", u"", u"Roads"},
+                                           {u"Sınır", u"SINIR", u"Sınır"},
                                            {u"Roads", u"Roads_2", u"Roads_2"},
                                            {u"roads", u"OWNER.ROADS", u"OWNER.ROADS"},
                                            {u"roads", u"OWNER.roads", u"OWNER.roads"}};

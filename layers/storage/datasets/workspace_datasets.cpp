@@ -188,7 +188,8 @@ HRESULT WorkspaceDescribedDatasets::CreateDatasetName(ICatalogItem* item, IDatas
     const auto catalog = queryOrThrow<ICatalogSearch>(workspace().openCatalog());
     const auto type = GdbCatalogUtil::DatasetTypeFromCatalogType(
         GdbCatalogUtil::DatasetItemType(*catalog, ask(*item, &ICatalogItem::get_Type)));
-    const BString dataset = ask(*item, &ICatalogItem::get_PhysicalName);
+    BString dataset = ask(*item, &ICatalogItem::get_CasedPhysicalName);
+    if (dataset.empty()) dataset = ask(*item, &ICatalogItem::get_PhysicalName);  // the item was read without its name
     const Statement snapshot = connection().readSnapshot();
     NameMaker maker(workspace());
     if (type == vornDTTable || type == vornDTFeatureClass)

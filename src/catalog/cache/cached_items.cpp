@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "framework/text/upper_case.h"
 #include "platform/answer.h"
 
 namespace vorn::catalog {
@@ -11,7 +12,7 @@ CachedItem::CachedItem(const Ref<ICatalogItem>& item)
       uuid(ask(*item, &ICatalogItem::get_UUID)),
       type(ask(*item, &ICatalogItem::get_Type)),
       objectId(ask(*item, &ICatalogItem::get_ObjectID)),
-      physicalName(ask(*item, &ICatalogItem::get_PhysicalName).view()),
+      physicalName(MerivalUtil::ToUpperIcu(ask(*item, &ICatalogItem::get_PhysicalName).view())),
       isVisible(ask(*item, &ICatalogItem::get_Visible) != VARIANT_FALSE) {}
 
 CachedItems::CachedItems(const std::vector<Ref<ICatalogItem>>& rows) {
@@ -53,7 +54,7 @@ const CachedItem* CachedItems::findByObjectId(int32_t id) const {
 
 const CachedItems::List& CachedItems::named(std::u16string_view physicalName) const {
   static const List none;
-  const auto found = byName_.find(physicalName);
+  const auto found = byName_.find(MerivalUtil::ToUpperIcu(physicalName));
   return found == byName_.end() ? none : found->second;
 }
 

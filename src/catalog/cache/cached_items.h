@@ -11,7 +11,6 @@
 #include <vorn/ref.h>
 
 #include "catalog/cache/uuid_order.h"
-#include "framework/text/text.h"
 
 namespace vorn::catalog {
 
@@ -42,7 +41,7 @@ class CachedItems {
  private:
   std::unordered_map<Guid, CachedItem> items_;
   std::unordered_map<int32_t, const CachedItem*> byObjectId_;
-  std::unordered_map<std::u16string, List, FoldCaseHash, FoldCaseEqual> byName_;
+  std::unordered_map<std::u16string, List> byName_;  // by the physical name in upper case
 };
 
 struct CachedRelationship {

@@ -40,6 +40,9 @@ bool hasOwnTable(ICatalogItem& relationshipClass) {
          ask(relationshipClass, &ICatalogItem::get_DatasetSubtype1) == vornRelCardinalityManyToMany;
 }
 
+// The workspace does not find every dataset by the physical name, which is in upper case.
+BString datasetOf(ICatalogItem& item) { return ask(item, &ICatalogItem::get_CasedPhysicalName); }
+
 // Returns "\Town" for "\Town\Trees", and an empty string at the top level.
 std::u16string_view containerIn(std::u16string_view path) noexcept {
   const size_t end = path.rfind(u'\\');
@@ -152,12 +155,11 @@ class ListBuilder {
     for (const auto& item : items)
       named[ask(*item, &ICatalogItem::get_PhysicalName).str()].push_back(ask(*item, &ICatalogItem::get_UUID));
     std::erase_if(items, [&](const auto& item) {
-      const BString name = ask(*item, &ICatalogItem::get_PhysicalName);
-      const std::vector<Guid>& namesakes = named[name.str()];
+      const std::vector<Guid>& namesakes = named[ask(*item, &ICatalogItem::get_PhysicalName).str()];
       const auto type = GdbCatalogUtil::DatasetTypeFromCatalogType(ask(*item, &ICatalogItem::get_Type));
       if (!type || namesakes.size() == 1) return false;
       Guid own{};
-      check(registration->GetItemUUIDByName(*type, name, &own));
+      check(registration->GetItemUUIDByName(*type, datasetOf(*item), &own));
       return own != ask(*item, &ICatalogItem::get_UUID) && std::ranges::count(namesakes, own) != 0;
     });
   }
@@ -227,7 +229,7 @@ class ListBuilder {
     const auto extension = type ? extensionFor(*type) : nullptr;
     if (!extension) return true;
     VARIANT_BOOL keeps = VARIANT_FALSE;
-    check(extension->ContainsItemsTable(ask(item, &ICatalogItem::get_PhysicalName), tables_.get(), &keeps));
+    check(extension->ContainsItemsTable(datasetOf(item), tables_.get(), &keeps));
     if (!listsSystemItems_ || !keeps) removePrivateTables(item, *extension);
     return keeps != VARIANT_FALSE;
   }
@@ -235,9 +237,8 @@ class ListBuilder {
   // If the definition is damaged, the tables stay: one item must not end the whole listing.
   void removePrivateTables(ICatalogItem& item, ICatalogWorkspaceExtension& extension) const {
     static_cast<void>(guard([&] {
-      return extension.RemoveOwnedTableNames(ask(item, &ICatalogItem::get_PhysicalName),
-                                             ask(item, &ICatalogItem::get_ObjectID), definitionIdOf(item, extension),
-                                             tables_.get());
+      return extension.RemoveOwnedTableNames(datasetOf(item), ask(item, &ICatalogItem::get_ObjectID),
+                                             definitionIdOf(item, extension), tables_.get());
     }));
   }
 
@@ -256,7 +257,7 @@ class ListBuilder {
 
   bool isListed(ICatalogItem& item) {
     const Guid type = ask(item, &ICatalogItem::get_Type);
-    const BString name = ask(item, &ICatalogItem::get_PhysicalName);
+    const BString name = datasetOf(item);
     if (isClass(type)) return tables_->Remove(name) == S_OK;
     if (type == kRelationshipClassItemType && hasOwnTable(item)) static_cast<void>(tables_->Remove(name));
     if (type == kFeatureDatasetItemType)

@@ -13,6 +13,7 @@
 #include "core/schema/values.h"
 #include "framework/cloning/cloning.h"
 #include "framework/text/text.h"
+#include "framework/text/upper_case.h"
 #include "platform/or_throw.h"
 
 namespace vorn {
@@ -43,9 +44,11 @@ HRESULT CatalogItem::Deserialize(IXMLSerializeData* data) noexcept {
 // The physical name is usually the name in upper case, and then changes with it. An empty one is stored as the name. If
 // only one of the two was read, the catalog compares the stored ones when the item is updated.
 HRESULT CatalogItem::put_Name(BSTR name) noexcept {
-  if (!values_.physicalName.empty() && FoldCaseEqual()(values_.physicalName, values_.name))
-    RETURN_IF_FAILED(put_PhysicalName(nullptr));
-  return set(values_.name, name, catalog::NameColumn);
+  return guard([&] {
+    if (!values_.physicalName.empty() && MerivalUtil::HaveSamePhysicalName(values_.physicalName, values_.name))
+      check(put_PhysicalName(nullptr));
+    return set(values_.name, name, catalog::NameColumn);
+  });
 }
 
 HRESULT CatalogItem::put_Visible(VARIANT_BOOL visible) noexcept {
@@ -55,9 +58,12 @@ HRESULT CatalogItem::put_Visible(VARIANT_BOOL visible) noexcept {
 
 // The physical name is stored in upper case. It is usually the name, whose case is known.
 HRESULT CatalogItem::get_CasedPhysicalName(BSTR* name) noexcept {
-  if (values_.name.empty()) return answer(name, BString());
-  const bool isName = values_.physicalName.empty() || FoldCaseEqual()(values_.physicalName, values_.name);
-  return answer(name, isName ? values_.name : values_.physicalName);
+  return produce(name, [&] {
+    if (values_.name.empty()) return BString();
+    const bool isName =
+        values_.physicalName.empty() || MerivalUtil::HaveSamePhysicalName(values_.physicalName, values_.name);
+    return BString(isName ? values_.name : values_.physicalName);
+  });
 }
 
 // --- Changes ---------------------------------------------------------------------------------------
