@@ -45,6 +45,7 @@ TEST_F(SynchronizationHelperTest, DecidesByModeSwitchAndAge) {
       {stamps, true, 17, 3600, S_OK},
       {stamps, true, 17, 3700, S_FALSE},
       {"<SyncDate>29990101</SyncDate>", false, vornSyncWhenDue, 0, S_OK},
+      {"<SyncDate>29990101</SyncDate><SyncTime>12000000</SyncTime>", false, vornSyncWhenDue, 0, S_OK},
       {"<SyncDate>2999</SyncDate><SyncTime>noon</SyncTime>", false, vornSyncWhenDue, 0, S_OK},
   };
   for (const auto& [content, isNew, mode, minimumAge, result] : cases) {

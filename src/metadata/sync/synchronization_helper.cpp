@@ -48,7 +48,9 @@ bool isDue(IXmlPropertySet& document, int32_t mode, int32_t minimumAge) {
   if (mode == (isNew ? vornSyncIfNotNew : vornSyncIfNew)) return false;
   if (textAt(document, u"Vorn/Sync") == "FALSE") return false;
   const auto last = lastSynchronization(document);
-  return !last || std::time(nullptr) - *last >= minimumAge;
+  const std::time_t now = std::time(nullptr);
+  // The stamp may come from another time zone or a wrong clock, and then be later than now.
+  return !last || *last > now || now - *last >= minimumAge;
 }
 
 std::u16string requireIsoCode(const std::string& code) {
