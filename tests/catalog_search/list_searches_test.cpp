@@ -190,6 +190,11 @@ TEST_F(CatalogLists, APagedSearchRemembersWhatItReads) {
   EXPECT_EQ(uuidsIn(found).size(), 2u);
   EXPECT_EQ(search_->GetNextItemsPortion(info.get(), found.out()), S_OK) << lastError();
   EXPECT_FALSE(found);
+  for (const auto& [start, count] : {std::pair(1, 1u), {2, 0u}, {9, 0u}}) {
+    EXPECT_EQ(info->put_Start(start), S_OK);
+    ASSERT_EQ(search_->GetChildItems(town, info.get(), found.out()), S_OK) << lastError();
+    EXPECT_EQ(uuidsIn(found).size(), count) << start;
+  }
   EXPECT_EQ(info->put_QueryID(queryId), S_OK);
 
   // An open search does not keep the workspace open.
@@ -210,6 +215,11 @@ TEST_F(CatalogLists, SearchItemsFindsFootprints) {
     return added ? textOf(ask(*added, &ICatalogItem::get_UUID)) : "";
   };
   const std::string west = addAt(u"West", 1), middle = addAt(u"Middle", 2.5);
+  Ref<ICatalogItem> copied;
+  ASSERT_EQ(search_->GetItemByName(kFeatureClassItemType, BString(u"West"), copied.out()), S_OK);
+  ASSERT_EQ(copied->put_Name(BString(u"Copy")), S_OK);
+  ASSERT_EQ(edit_->AddItem(copied.get(), {}, Ref<ICatalogItem>().out()), S_OK) << lastError();
+  const std::string copy = textOf(ask(*copied, &ICatalogItem::get_UUID));
   addAt(u"Hidden", 2.5, false);
   addAt(u"East", 8);
   withAndWithoutCache([&] {
@@ -217,7 +227,7 @@ TEST_F(CatalogLists, SearchItemsFindsFootprints) {
       Ref<ICatalogItemsResultPortion> found;
       const auto filter = lying(vornSpatialRelIntersects, in(4326, envelope(1.5, 50, 3, 51)));
       ASSERT_EQ(search_->SearchItems(filter.get(), info.get(), found.out()), S_OK) << lastError();
-      EXPECT_THAT(uuidsIn(found), testing::UnorderedElementsAre(west, middle));
+      EXPECT_THAT(uuidsIn(found), testing::UnorderedElementsAre(west, copy, middle));
     }
   });
 }

@@ -102,10 +102,14 @@ auto list(CatalogState& catalog, const CatalogTable<I>& table, std::u16string_vi
   return portionOf(collectionOf(find(catalog, table, *newFilter(options.fields, where), options.portion)));
 }
 
-// The cache returns whole lists, so a client that asks for the next page gets none.
+// The cache returns everything from the start of the page on, so a client that asks for the next page gets none.
 template <class I>
-auto wholeList(const std::vector<Ref<I>>& values, const ListOptions& options) {
-  if (options.portion) check(options.portion->put_QueryID(nullptr));
+auto wholeList(std::vector<Ref<I>> values, const ListOptions& options) {
+  if (options.portion) {
+    const int32_t start = std::max(ask(*options.portion, &IResultPortionInfo::get_Start), 0);
+    values.erase(values.begin(), values.begin() + std::min<ptrdiff_t>(start, std::ssize(values)));
+    check(options.portion->put_QueryID(nullptr));
+  }
   return portionOf(collectionOf(values));
 }
 
