@@ -153,8 +153,8 @@ struct INode : IUnknown {
 // --- Pages of results ------------------------------------------------------------------------------
 
 // Selects a page of a search's results (CLSID_ResultPortionInfo). The search sets the query id, with which
-// ICatalogSearch::GetNextItemsPortion continues the same search. A catalog whose cache answers a search returns the
-// whole result at once.
+// ICatalogSearch::GetNextItemsPortion continues the same search. A catalog whose cache answers a search returns
+// everything from the start on.
 struct IResultPortionInfo : IUnknown {
   static constexpr Guid iid{"DB5E4E17-E15F-4EB1-A600-75E66376159C"};
   virtual HRESULT get_QueryID(BSTR* id) noexcept = 0;

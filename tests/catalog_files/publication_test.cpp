@@ -2,6 +2,7 @@
 #include <vorn/back_end.h>
 #include <vorn/dataset_registration.h>
 #include <vorn/dataset_services.h>
+#include <vorn/item_info.h>
 #include <vorn/metadata.h>
 #include <vorn/replicas.h>
 
@@ -205,6 +206,7 @@ TEST_F(PublicationTest, RestoresTheItemsThatAHostHasDeleted) {
   // An item in the place of a deleted one blocks no change of other datasets.
   const auto item = itemNamed(workspace_, kFeatureClassItemType, u"Junctions");
   const auto container = itemNamed(workspace_, kFeatureDatasetItemType, u"Roads");
+  EXPECT_FALSE(ask(*item, &ICatalogItem::get_Documentation) || ask(*item, &ICatalogItem::get_ItemInfo));
   check(edit->DeleteItem(ask(*item, &ICatalogItem::get_UUID)));
   check(edit->AddItem(item.get(), ask(*container, &ICatalogItem::get_UUID), Ref<ICatalogItem>().out()));
   EXPECT_TRUE(table(u"Trees"));

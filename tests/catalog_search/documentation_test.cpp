@@ -128,6 +128,28 @@ TEST_F(CatalogSearch, ADeletedItemIsAddedAgainOnlyWithItsDocumentAndInformation)
   });
 }
 
+TEST_F(CatalogSearch, TheDocumentIsFoundByEitherIdOfTheItem) {
+  addItem(kTableItemType, u"Trees");
+  ASSERT_EQ(query<ICatalogDatasetMetadata>(catalog_)->SetDocumentation(kTableItemType, BString(u"Trees"),
+                                                                       newDocument(u"Oaks").get()),
+            S_OK);
+  for (const auto& [fields, title] :
+       {std::pair(u"UUID,Type,Name", "Oaks"), {u"ObjectID,Type", "Oaks"}, {u"Type", "none"}}) {
+    const auto filter = create<IQueryFilter>(CLSID_QueryFilter);
+    ASSERT_EQ(filter->put_WhereClause(BString(u"Name = 'Trees'")), S_OK);
+    ASSERT_EQ(filter->put_SubFields(BString(fields)), S_OK);
+    Ref<ICatalogItemsResultPortion> found;
+    ASSERT_EQ(search_->SearchItems(filter.get(), nullptr, found.out()), S_OK) << lastError();
+    Ref<ICatalogItem> trees, copy;
+    ASSERT_EQ(ask(*found, &ICatalogItemsResultPortion::get_CatalogItems)->get_Element(0, trees.out()), S_OK);
+    ASSERT_EQ(trees->put_Name(BString(u"Copy")), S_OK);
+    ASSERT_EQ(edit_->AddItem(trees.get(), {}, copy.out()), S_OK) << lastError();
+    const Guid uuid = ask(*copy, &ICatalogItem::get_UUID);
+    EXPECT_EQ(titleOf(ask(*item(uuid), &ICatalogItem::get_Documentation)), title) << toUtf8(fields);
+    ASSERT_EQ(edit_->DeleteItem(uuid), S_OK);
+  }
+}
+
 TEST_F(CatalogSearch, AnAddedItemDoesNotStoreItsDocumentAgain) {
   const auto trees = newItem(kFeatureClassItemType, u"Trees");
   ASSERT_EQ(trees->putref_Documentation(newDocument(u"Oaks").get()), S_OK);

@@ -103,8 +103,10 @@ Ref<IUnknown> readItem(const StoredRow& row) {
   item.shape = objectIn<IGeometry>(reader.value(ShapeColumn));
   item.isVisible = reader.number(PropertiesColumn, 0) & 1;
   item.known = reader.known();
-  item.workspace = row.origin().workspace;
-  item.catalog = row.origin().catalog;
+  if (item.uuid != Guid() || item.objectId >= 0) {  // otherwise the row cannot be found again
+    item.workspace = row.origin().workspace;
+    item.catalog = row.origin().catalog;
+  }
   return newItem(std::move(item));
 }
 

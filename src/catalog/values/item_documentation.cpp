@@ -24,7 +24,7 @@ Variant lateValueOf(const ItemValues& item, const char16_t* column) {
             [&](IRow& row) { value = valueAt(row, fieldIndexOf(*ask(row, &IRow::get_Fields), column)); });
   if (!value)
     throw Failure(error::ItemNotFound,
-                  u"The item was deleted before its documentation and its item information had been read.");
+                  u"The item was deleted. Get its documentation and its item information before you delete it.");
   return value->isNull() ? Variant() : *std::move(value);
 }
 
