@@ -8,8 +8,8 @@
 // own in memory, and moves them all to a table in a scratch workspace when more arrive. Most failures are bare
 // codes, without error information.
 //
-// A record set that is loaded from XML, JSON or a stream changes the field names that are words of SQL: Size becomes
-// Size_.
+// A record set that is loaded from XML, JSON or a stream changes the field names that no table accepts: the
+// Trees.Height of a join becomes Trees_Height.
 #pragma once
 
 #include <vorn/class_ids.h>
@@ -125,8 +125,7 @@ struct IRecordSetInit : IUnknown {
   // cursor is flushed or released, or the record set is read. If a release cannot commit them, the next Search or
   // IRecordSet2::get_Table fails. The record set returns its rows in the order of insertion, and its table in the order
   // of their ObjectIDs. The table gives an id above one billion to a row whose id is taken. If a client deletes one
-  // of its fields, open insert cursors fail with error::CursorInvalidated, and new ones refuse the older row buffers
-  // with E_FAIL.
+  // of its fields, open insert cursors fail with error::CursorInvalidated.
   virtual HRESULT CreateRowBuffer(IRowBuffer** buffer) noexcept = 0;
   virtual HRESULT Insert(ICursor** cursor) noexcept = 0;
 };

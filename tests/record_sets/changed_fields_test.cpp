@@ -66,14 +66,17 @@ TEST_F(ChangedFieldsTest, OwnRowsFollowTheirTable) {
     replaceField(table, u"N", u"Note", u"text");
     EXPECT_EQ(held.add(3), error::CursorInvalidated);
 
-    // The buffer has as many fields, but its values belong to others.
+    // The buffer still has the former fields, which are matched by name.
     const auto cursor = ask(*init(set), &IRecordSetInit::Insert);
-    EXPECT_EQ(cursor->InsertRow(held.buffer.get(), held.oid.out()), E_FAIL);
+    ASSERT_EQ(cursor->InsertRow(held.buffer.get(), held.oid.out()), S_OK) << lastError();
     const auto buffer = ask(*init(set), &IRecordSetInit::CreateRowBuffer);
     setValue(buffer, 2, Variant(u"more"));
     ASSERT_EQ(cursor->InsertRow(buffer.get(), held.oid.out()), S_OK) << lastError();
     ASSERT_EQ(cursor->Flush(), S_OK) << lastError();
-    EXPECT_EQ(count(table), wasUsed ? 3 : 2);
+    EXPECT_EQ(count(table), wasUsed ? 4 : 3);
+    const Snapshot rows = snapshotOf(set);
+    EXPECT_EQ(rows[rows.size() - 2].at(u"Seen").date, Visits::kMidnight);
+    EXPECT_EQ(rows[rows.size() - 2].at(u"Note").vt, VT_NULL);
     expectCopies(set, table);
   }
 }

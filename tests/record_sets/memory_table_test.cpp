@@ -77,7 +77,6 @@ TEST(MemoryTableTest, IdsOnlyGrowAndRowsMustHaveTheTablesFields) {
   const auto withoutIds = memoryTableOf(narrow);
   const auto buffer = newBuffer(withoutIds, {1});
   EXPECT_EQ(memory->AddRow(buffer.get(), &oid), E_FAIL);
-  EXPECT_EQ(visits.cursor->InsertRow(buffer.get(), nullptr), E_FAIL);
   ASSERT_EQ(query<IMemTableImpl>(withoutIds)->AddRow(buffer.get(), &oid), S_OK);
   EXPECT_EQ(oid, -1);
   EXPECT_EQ(query<ITableWrite>(withoutIds)->DeleteSet(create<ISet>(CLSID_Set).get()), E_FAIL);

@@ -6,6 +6,7 @@
 #include <vorn/errors.h>
 #include <vorn/workspace_connections.h>
 
+#include "core/schema/field_types.h"
 #include "core/schema/shared_fields.h"
 #include "core/tables/table_copy.h"
 #include "core/workspace/atomic_change.h"
@@ -56,9 +57,30 @@ void followMove(IRow& row, int64_t id) noexcept {
   if (const auto own = query<IRowBufferImpl>(&row)) static_cast<void>(own->PutOID64(id));
 }
 
-FieldMap identityMap(IFields& fields) {
-  FieldMap map;
-  check(FdaCoreUtil::SetupIdentityFieldMap(&fields, map));
+// Matches the fields of a row, which may belong to any table, by name. `columns` are the same fields under the names that
+// they have in the stored table.
+FieldMap mapRow(IFields& ofRow, IFields& fields, IFields& columns) {
+  FieldMap map = mapFieldsByName(ofRow, fields);
+  const auto matchOthers = [&](const FieldMap& found) {
+    for (size_t i = 0; i < map.size(); ++i)
+      if (map[i] == -1 && !std::ranges::count(map, found[i])) map[i] = found[i];
+  };
+  if (&columns != &fields) matchOthers(mapFieldsByName(ofRow, columns));
+  if (std::ranges::count(map, -1)) {
+    // The record set may have given the Trees.Height of a join a valid name.
+    const Ref<IFields> renamed = copyOfFields(ofRow);
+    makeNamesValid(*renamed, *createOrThrow<IPropertySet>(CLSID_PropertySet));
+    matchOthers(mapFieldsByName(*renamed, fields));
+  }
+  const FieldRoles from(ofRow), to(fields);
+  for (const auto& [source, target] : {std::pair(from.oid, to.oid), std::pair(from.shape, to.shape)})
+    if (source != -1 && target != -1 && map[source] == -1 && !std::ranges::count(map, target)) map[source] = target;
+  bool hasCommonField = false;
+  for (int32_t i = 0; i < std::ssize(map); ++i) {
+    if (map[i] == to.oid && i != from.oid) map[i] = -1;  // an ordinary field with the name of the ObjectID
+    hasCommonField |= map[i] != -1 && !isIdType(ask(*fieldAt(ofRow, i), &IField::get_Type));
+  }
+  if (!hasCommonField) requireCommonField(ofRow, fields);
   return map;
 }
 
@@ -139,7 +161,6 @@ const Ref<IFields>& OwnRows::fields() {
   if (Ref<IFields> columns = ask(*table_, &ITable::get_Fields); columns != columns_) {
     fields_ = describe(columns, adapted_);
     columns_ = std::move(columns);
-    wereFieldsChanged_ = true;
   }
   return fields_;
 }
@@ -168,32 +189,34 @@ void OwnRows::requireNoLossSince(uint32_t& knownLosses) const {
 // --- Inserting -----------------------------------------------------------------------------------
 
 RowInserter::RowInserter(std::shared_ptr<OwnRows> rows, IFields& source, const ScratchSettings& settings)
-    : RowInserter(rows, mapFieldsByName(source, *rows->fields()), settings) {}
-
-RowInserter::RowInserter(std::shared_ptr<OwnRows> rows, const ScratchSettings& settings)
-    : RowInserter(rows, identityMap(*rows->fields()), settings) {}
-
-RowInserter::RowInserter(const std::shared_ptr<OwnRows>& rows, FieldMap map, const ScratchSettings& settings)
-    : rows_(rows),
+    : rows_(std::move(rows)),
       settings_(settings),
       memoryLimit_(settings.memoryLimit),
-      map_(std::move(map)),
-      intoMemory_(*rows->fields(), map_),
-      fields_(rows->fields()),
-      changedColumns_(rows->wereFieldsChanged_ ? rows->columns_ : nullptr),
-      knownLosses_(rows->losses_) {}
+      fields_(rows_->fields()),
+      source_(&source),
+      map_(mapFieldsByName(source, *fields_)),
+      intoMemory_(*fields_, map_),
+      knownLosses_(rows_->losses_) {}
 
 RowInserter::~RowInserter() {
   if (std::erase(rows_->insertCursors_, cursor_.get())) rows_->flushOrCountLoss(*cursor_);
 }
 
-void RowInserter::requireSameFields(IRowBuffer& buffer) const {
-  requireSameFieldCount(buffer, *fields_);
-  const Ref<IFields> given = changedColumns_ ? ask(buffer, &IRowBuffer::get_Fields) : nullptr;
-  if (given && !areKept(*changedColumns_, *given) && !areKept(*fields_, *given)) refuseRow();
+void RowInserter::matchFields(IRowBuffer& row) {
+  Ref<IFields> given = ask(row, &IRowBuffer::get_Fields);
+  if (!given) refuseRow();
+  if (given == source_) return;
+  map_ = mapRow(*given, *fields_, rows_->memory() ? *fields_ : *rows_->columns_);
+  intoMemory_ = FieldPlan(*fields_, map_);
+  keeping_.reset();
+  renumbering_.reset();
+  source_ = std::move(given);
 }
 
-int64_t RowInserter::insert(IRowBuffer& values, RowId id) { return insertValues(values, id); }
+int64_t RowInserter::insert(IRowBuffer& values, RowId id) {
+  matchFields(values);
+  return insertValues(values, id);
+}
 int64_t RowInserter::insert(std::span<const Variant> values, RowId id) { return insertValues(values, id); }
 
 template <class Values>

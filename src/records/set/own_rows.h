@@ -70,7 +70,6 @@ class OwnRows {
   // Of the stored table:
   Ref<IFields> columns_;  // the present ones, from which fields_ was made
   std::vector<AdaptedField> adapted_;
-  bool wereFieldsChanged_ = false;  // by a client, since the rows moved
   ArrivalOrder order_;
   bool keepsIds_ = true;  // false after the rows were renumbered by the move
   bool isPublished_ = false;
@@ -81,23 +80,20 @@ class OwnRows {
 // Inserts rows, and moves all rows to a table when one more arrives than memory may hold.
 class RowInserter {
  public:
-  // The values of each row belong to `source`, whose fields are matched by name. The memory limit is read now, and
-  // the other settings when the rows move; they must outlive the inserter.
+  // `source` describes the rows that are given as values, and is matched by name. The memory limit is read now, and the
+  // other settings when the rows move; they must outlive the inserter.
   RowInserter(std::shared_ptr<OwnRows> rows, IFields& source, const ScratchSettings& settings);
-  // The same for rows that have the fields of `rows`.
-  RowInserter(std::shared_ptr<OwnRows> rows, const ScratchSettings& settings);
   ~RowInserter();
 
-  // Throws E_FAIL unless the buffer's values belong to the fields of `rows` by position.
-  void requireSameFields(IRowBuffer& buffer) const;
-  // Both return the row's ObjectID, or -1 if it has none. A stored table replaces an id that is missing or taken.
+  // Both return the row's ObjectID, or -1 if it has none. A stored table replaces an id that is missing or taken. A
+  // buffer may belong to any table. Throws error::FieldNotFound if they have no field in common.
   int64_t insert(IRowBuffer& values, RowId id);
   int64_t insert(std::span<const Variant> values, RowId id);
   // Call this after the last row.
   void flush();
 
  private:
-  RowInserter(const std::shared_ptr<OwnRows>& rows, FieldMap map, const ScratchSettings& settings);
+  void matchFields(IRowBuffer& row);
   template <class Values>
   int64_t insertValues(Values& values, RowId id);
   RowPump& pumpFor(RowId id);
@@ -105,10 +101,10 @@ class RowInserter {
   const std::shared_ptr<OwnRows> rows_;
   const ScratchSettings& settings_;
   const size_t memoryLimit_;
-  const FieldMap map_;
-  const FieldPlan intoMemory_;
-  const Ref<IFields> fields_;          // of the rows when map_ was made
-  const Ref<IFields> changedColumns_;  // as they are named in the table; null unless a client had changed them
+  const Ref<IFields> fields_;  // of the rows when the inserter was made
+  Ref<IFields> source_;        // of the latest row
+  FieldMap map_;               // from source_ to fields_
+  FieldPlan intoMemory_;
   uint32_t knownLosses_;
   // For the stored table; made on first use.
   Ref<ICursor> cursor_;

@@ -81,7 +81,7 @@ class RecordSetInsertCursor final
       : owner_(&set),
         source_(set.state().source),
         rows_(source_.writableRows()),
-        inserter_(rows_, set.state().scratch),
+        inserter_(rows_, *rows_->fields(), set.state().scratch),
         fields_(rows_->fields()) {
     offerFeatures(FieldRoles(*fields_).shape != -1);
   }
@@ -103,7 +103,6 @@ class RecordSetInsertCursor final
     if (!buffer) return E_POINTER;
     return guard([&] {
       if (!source_.isWritable(*rows_)) throw Failure(error::CursorInvalidated);
-      inserter_.requireSameFields(*buffer);
       const int64_t added = inserter_.insert(*buffer, id);
       if (oid) *oid = variantOfId(added).detach();
     });
