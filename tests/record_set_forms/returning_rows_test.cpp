@@ -60,6 +60,22 @@ TEST_F(RecordSetFormsTest, RowsReturnToTheirTableWithAllValues) {
   }
 }
 
+// Data of other programs have such fields beside the ObjectID.
+TEST_F(RecordSetFormsTest, FieldsWithTheUsualNamesOfIdsKeepThem) {
+  const auto table = newTable(workspace, u"Trees",
+                              newFields({newField(u"ID", vornFieldTypeOID), newField(u"FID", vornFieldTypeInteger),
+                                         newField(u"OID", vornFieldTypeInteger)}));
+  insert(table, {{}, 71, 5});
+  for (const Guid& kind : {CLSID_LocalWorkspaceFactory, CLSID_ServerWorkspaceFactory, CLSID_FolderWorkspaceFactory}) {
+    const auto target = newWorkspace(folder.file(("target" + std::to_string(kind.Data1) + ".db").c_str()), kind);
+    Ref<ITable> copy;
+    ASSERT_EQ(recordSetOf(table)->SaveAsTable(target.get(), BString(u"Copy"), copy.out()), S_OK) << lastError();
+    append(search(table), copy);
+    const Snapshot::value_type row{{u"FID", 71}, {u"OID", 5}};
+    EXPECT_TRUE(sameRows(snapshotOf(copy), {row, row}));
+  }
+}
+
 TEST_F(RecordSetFormsTest, AFieldCheckerKeepsTheNamesThatTheTargetAccepts) {
   const auto table = visitsIn(workspace);
   const auto checker = create<IFieldChecker>(CLSID_FieldChecker);
@@ -95,6 +111,49 @@ TEST_F(RecordSetFormsTest, ARowWithoutAnyFieldOfTheTableIsRefused) {
     check(session->StopEditing(VARIANT_FALSE));
   }
   check(query<IDataset>(source)->Delete());
+}
+
+// Fields are matched by name, whatever their order, in memory and in the record set's own table.
+TEST_F(RecordSetFormsTest, ARecordSetTakesTheRowsOfAnyTable) {
+  const auto id = newField(u"ID", vornFieldTypeOID), width = newField(u"Width", vornFieldTypeDouble),
+             height = newField(u"Height", vornFieldTypeDouble), note = newField(u"Note", vornFieldTypeString);
+  const auto north = newTable(workspace, u"North", newFields({id, width, height})),
+             south = newTable(workspace, u"South", newFields({height, note, width, id}));
+  insert(north, {{}, 1.0, 100.0});
+  insert(south, {200.0, u"low", 2.0, {}});
+  const auto features = seededTable(workspace, u"Features"),
+             joined = seededTable(scratch, u"Joined", {.hasShape = false, .hasJoinedNames = true});
+  for (const int32_t limit : {2000, 3}) {
+    SCOPED_TRACE(limit);
+    const auto setFor = [&](const Ref<ITable>& table) {
+      const auto set = emptyRecordSet(limit);
+      const auto fields = cloneOf(ask(*table, &ITable::get_Fields));
+      check(query<IRecordsetImpl>(set)->InitFromFields(fields.get(), nullptr));  // gives them valid names
+      return set;
+    };
+    const auto mixed = setFor(north);
+    const auto cursor = ask(*query<IRecordSetInit>(mixed), &IRecordSetInit::Insert);
+    Snapshot expected;
+    for (int i = 0; i < 6; ++i) {
+      ASSERT_EQ(cursor->InsertRow(next(search(i % 2 ? south : north)).get(), nullptr), S_OK) << lastError();
+      expected.push_back({{u"Width", i % 2 ? 2.0 : 1.0}, {u"Height", i % 2 ? 200.0 : 100.0}});
+    }
+    EXPECT_EQ(cursor->InsertRow(next(search(features)).get(), nullptr), error::FieldNotFound);
+    check(cursor->Flush());
+    EXPECT_TRUE(sameRows(snapshotOf(mixed), expected));
+
+    for (const auto& table : {features, joined}) {
+      const auto set = setFor(table);
+      const auto copying = ask(*query<IRecordSetInit>(set), &IRecordSetInit::Insert);
+      for (const auto rows = search(table); const auto row = next(rows);)
+        ASSERT_EQ(copying->InsertRow(row.get(), nullptr), S_OK) << lastError();
+      check(copying->Flush());
+      Snapshot all = snapshotOf(table);
+      for (auto& row : all) row.erase(table == joined ? u"T_OBJECTID" : u"OBJECTID");
+      EXPECT_TRUE(sameRows(snapshotOf(set), all));
+    }
+  }
+  check(query<IDataset>(joined)->Delete());
 }
 
 // A class has only one shape, whatever its name, and may have nothing else.

@@ -4,7 +4,6 @@
 #include <vorn/bulk_load.h>
 #include <vorn/dataset_names.h>
 #include <vorn/errors.h>
-#include <vorn/field_checker.h>
 #include <vorn/workspace_name.h>
 
 #include "core/tables/table_copy.h"
@@ -168,22 +167,17 @@ Ref<ITable> convertTable(RecordSet& set, IWorkspace& workspace, BSTR name) {
 
   // The scratch workspace may have given other names to the domains of the record set's own fields.
   const std::shared_ptr<OwnRows>& own = set.state().source.ownRows();
-  const Ref<IFields> described = own ? own->fields() : ask(*source, &ITable::get_Fields);
-  Ref<IFieldChecker> checker;
-  Ref<IEnumFieldError> errors;
-  Ref<IFields> fields;
-  check(create(CLSID_FieldChecker, checker));
-  check(checker->putref_ValidateWorkspace(&workspace));
-  check(checker->Validate(described.get(), errors.out(), fields.out()));
-
+  const Ref<IFields> fields = copyOfFields(own ? *own->fields() : *ask(*source, &ITable::get_Fields));
   Ref<IDataConverter> converter;
   check(create(CLSID_DataConverter, converter));
-  if (type == vornDTTable)
-    check(converter->ConvertTable(sourceName.get(), nullptr, target.get(), fields.get(), nullptr, 0, 0, nullptr));
-  else
-    check(converter->ConvertFeatureClass(sourceName.get(), nullptr, nullptr, target.get(), nullptr, fields.get(),
-                                         BString(u""), 0, 0, nullptr));
-  return queryOrThrow<ITable>(ask(*queryOrThrow<IName>(target), &IName::Open));
+  return createWithCorrectNames(*fields, workspace, [&] {
+    if (type == vornDTTable)
+      check(converter->ConvertTable(sourceName.get(), nullptr, target.get(), fields.get(), nullptr, 0, 0, nullptr));
+    else
+      check(converter->ConvertFeatureClass(sourceName.get(), nullptr, nullptr, target.get(), nullptr, fields.get(),
+                                           BString(u""), 0, 0, nullptr));
+    return queryOrThrow<ITable>(ask(*queryOrThrow<IName>(target), &IName::Open));
+  });
 }
 
 // The converter copies a whole table. A record set that shows only part of its table, or changes the values, is
