@@ -44,8 +44,8 @@ struct IGlobalIdGeneration : IUnknown {
 // IFeatureClassName may also name a feature dataset, which then gets the class.
 // `fields` are those of the new table, or null for the source's, which get the names that IFieldChecker suggests if the
 // workspace refuses one, such as the Trees.OBJECTID of a join. Given fields correspond to the source's by position, so
-// they may be renamed; another count gives E_INVALIDARG. The rows get new ObjectIDs and keep their GlobalIDs. A
-// feature class that lacks an ObjectID field gains one.
+// they may be renamed; another count gives E_INVALIDARG. The rows get new ObjectIDs and keep their GlobalIDs. A table
+// that lacks an ObjectID field gains one.
 //
 // `filter` may be null. The new table has only the fields that its sub-fields name, and its output spatial reference.
 // Subtypes and indexes are copied as well. Domains are added to the workspace; one gets another name if the workspace

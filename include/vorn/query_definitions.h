@@ -35,9 +35,9 @@ struct IWorkspaceQueryTable : IUnknown {
   // The where clause of a filter becomes part of the same SELECT, so it may name any column of the query's tables. A
   // query with DISTINCT, a postfix clause or expressions is the exception: the clause then applies to its fields.
   //
-  // The table has ObjectIDs only if the query selects the ObjectID of its only source table. Otherwise a filter's FID
-  // set fails with error::NoOidField. To find rows of a join by the ids of one of its tables, list them in the where
-  // clause, as in "Trees.OID IN (3, 8)".
+  // The table has ObjectIDs only if the query selects the ObjectID of its only source table. All other ids are ordinary
+  // BigInteger and GUID fields, and a filter's FID set fails with error::NoOidField. To find rows of a join by the ids
+  // of one of its tables, list them in the where clause, as in "Trees.OID IN (3, 8)".
   virtual HRESULT OpenQueryTable(BSTR name, IQueryDefinition* definition, ITable** table) noexcept = 0;
 };
 

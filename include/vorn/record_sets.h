@@ -92,9 +92,9 @@ struct IRecordSet2 : IRecordSet {
   virtual HRESULT get_Table(ITable** table) noexcept = 0;
   // Copies the rows into a new table, keeping their ObjectIDs where the workspace allows it. If it refuses the name of
   // a field, such as the Trees.OBJECTID of a join, the copy gets valid names (Trees_OBJECTID). Outside scratch
-  // workspaces, rows with a shape get an ObjectID field if they have none. A failure, such as
-  // error::TableExists, leaves no table behind. In a folder workspace the rows get new ObjectIDs, and a record set
-  // that reads a query or a cursor cannot be saved there (E_FAIL).
+  // workspaces, rows get an ObjectID field if they have none. A failure, such as error::TableExists, leaves no table
+  // behind. In a folder workspace the rows get new ObjectIDs, and a record set that reads a query or a cursor cannot be
+  // saved there (E_FAIL).
   virtual HRESULT SaveAsTable(IWorkspace* workspace, BSTR name, ITable** table) noexcept = 0;
   // Replaces the source with a copy of its rows, which the record set owns.
   virtual HRESULT Detach() noexcept = 0;

@@ -356,7 +356,9 @@ TEST_P(JoinedTable, ReturnsEveryTypeOfValue) {
     const auto related = oidOf(source) < 3 ? getRow(right, oidOf(source)) : Ref<IRow>();
     for (int32_t i = 0; i < 14; ++i) {
       expectSame(valueOf(row, i), valueOf(source, i));
-      expectSame(valueOf(row, 14 + i), related ? valueOf(related, i) : Variant::null());
+      // The ObjectID of the related row is an ordinary 64-bit number.
+      const Variant value = related ? valueOf(related, i) : Variant::null();
+      expectSame(valueOf(row, 14 + i), i == 0 && related ? Variant(int64_t{value.lVal}) : value);
     }
   }
 }
@@ -410,7 +412,7 @@ TEST_F(TwoFiles, MayHaveTheSameName) {
 TEST_P(JoinedTable, DescribesItsFields) {
   const auto joined = joinTrees({.isLeftOuter = true});
   const std::string fields =
-      "Trees.OBJECTID 6, Trees.Height 3?, Trees.Species 4?, Trees.Note 4?, Trees.Shape 7?, Species.OBJECTID 1?, "
+      "Trees.OBJECTID 6, Trees.Height 3?, Trees.Species 4?, Trees.Note 4?, Trees.Shape 7?, Species.OBJECTID 13?, "
       "Species.Code 4?, Species.Family 4?, Species.Note 4?, ";
   EXPECT_EQ(describe(fieldsOf(joined)), fields);
   EXPECT_EQ(describe(ask(*search(joined), &ICursor::get_Fields)), fields);

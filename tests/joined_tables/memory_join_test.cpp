@@ -54,8 +54,8 @@ TEST_F(JoinInMemory, ChoosesFieldsByTheSourceFilterAndTheTargetColumns) {
     check(ask(*search(join), &ICursor::get_Fields)->get_Field(join.sourceFilter ? 3 : 5, field.out()));
     return field;
   };
-  EXPECT_EQ(ask(*destinationId(), &IField::get_Type), vornFieldTypeInteger);
-  EXPECT_EQ(ask(*destinationId(), &IField::get_Precision), 9);
+  EXPECT_EQ(ask(*destinationId(), &IField::get_Type), vornFieldTypeBigInteger);
+  EXPECT_EQ(ask(*destinationId(), &IField::get_Precision), 19);
   EXPECT_FALSE(ask(*destinationId(), &IField::get_Required));
   EXPECT_TRUE(ask(*destinationId(), &IField::get_IsNullable));
 }

@@ -6,6 +6,7 @@
 #include <vorn/value_transformers.h>
 
 #include "joined_tables/joins.h"
+#include "platform/values/variant.h"
 
 namespace vorn::stored {
 namespace {
@@ -35,6 +36,30 @@ std::string fillNewRow(const Ref<ITable>& table) {
   return readOnly;
 }
 
+Ref<ITable> openQuery(const Ref<IWorkspace>& source, const char16_t* fields, const char16_t* tables,
+                      const char16_t* where) {
+  const auto definition = ask(*query<IWorkspaceOpen>(source), &IWorkspaceOpen::CreateQueryDefinition);
+  check(definition->put_Tables(BString(tables)));
+  check(definition->put_SubFields(BString(fields)));
+  check(definition->put_WhereClause(BString(where)));
+  Ref<ITable> result;
+  EXPECT_EQ(query<IWorkspaceQueryTable>(source)->OpenQueryTable(BString(u"Result"), definition.get(), result.out()),
+            S_OK)
+      << lastError();
+  return result;
+}
+
+// Appends 1, 2, 3 and so on to the rows.
+std::string numbered(const std::string& rows) {
+  std::string result;
+  int number = 0;
+  for (const char c : rows) {
+    if (c == ';') result += ',' + std::to_string(++number);
+    result += c;
+  }
+  return result + ',' + std::to_string(++number);
+}
+
 // In the copy, the ObjectIDs and GlobalIDs of the joined table are ordinary values.
 TEST(SavedResults, KeepTheIdsOfOtherTablesAndTakeNewRows) {
   Folder folder;
@@ -51,25 +76,18 @@ TEST(SavedResults, KeepTheIdsOfOtherTablesAndTakeNewRows) {
   const auto orders = newTableOf(u"Orders", {u"Ann", u"Ann", u"Eve"});
   const auto related = relate(customers, orders, u"Name", u"Name");
   const auto select = [&](const char16_t* fields, const char16_t* tables, const char16_t* where = u"") {
-    const auto definition = ask(*query<IWorkspaceOpen>(source), &IWorkspaceOpen::CreateQueryDefinition);
-    check(definition->put_Tables(BString(tables)));
-    check(definition->put_SubFields(BString(fields)));
-    check(definition->put_WhereClause(BString(where)));
-    Ref<ITable> result;
-    EXPECT_EQ(query<IWorkspaceQueryTable>(source)->OpenQueryTable(BString(u"Result"), definition.get(), result.out()),
-              S_OK)
-        << lastError();
-    return result;
+    return openQuery(source, fields, tables, where);
   };
+  constexpr char kNewId[] = "OBJECTID ";  // a field that only the copy has
   constexpr char16_t kOuter[] = u"Orders LEFT JOIN Customers ON Orders.Name = Customers.Name";
   const struct {
     const char* what;
     Ref<ITable> table;
     std::string readOnly;
   } results[] = {
-      {"outer query", select(u"*", kOuter), "Orders_ID "},
-      {"query with one GlobalID", select(u"Orders.ID, Customers.GlobalID", kOuter), "Orders_ID "},
-      {"inner query", select(u"*", u"Orders, Customers", u"Orders.Name = Customers.Name"), "Orders_ID "},
+      {"outer query", select(u"*", kOuter), kNewId},
+      {"query with one GlobalID", select(u"Orders.ID, Customers.GlobalID", kOuter), kNewId},
+      {"inner query", select(u"*", u"Orders, Customers", u"Orders.Name = Customers.Name"), kNewId},
       {"aggregates", select(u"ID, GlobalID, MAX(GlobalID) AS Latest, MAX(ID) AS Last", u"Orders"), "ID GlobalID "},
       {"outer join", openJoin(related, {.isLeftOuter = true}), "Orders_ID Orders_GlobalID "},
       {"inner join", openJoin(related), "Orders_ID Orders_GlobalID "},
@@ -85,8 +103,68 @@ TEST(SavedResults, KeepTheIdsOfOtherTablesAndTakeNewRows) {
       Ref<ITable> copy;
       const BString name(u"Copy" + toUtf16(std::to_string(++number)));
       ASSERT_EQ(query<IRecordSet2>(set)->SaveAsTable(target.get(), name, copy.out()), S_OK) << lastError();
-      EXPECT_EQ(rowsOf(search(copy)), rowsOf(search(table)));
+      EXPECT_EQ(rowsOf(search(copy)), readOnly == kNewId ? numbered(rowsOf(search(table))) : rowsOf(search(table)));
       EXPECT_EQ(fillNewRow(copy), readOnly);
+    }
+  }
+}
+
+std::vector<int64_t> numbersIn(const Ref<ICursor>& rows, int32_t field) {
+  std::vector<int64_t> numbers;
+  while (const auto row = next(rows)) numbers.push_back(wholeNumberOf(valueOf(row, field)).value_or(-1));
+  std::ranges::sort(numbers);
+  return numbers;
+}
+
+// Several rows of a result show the same species, whose id exceeds 32 bits.
+TEST(SavedResults, KeepRepeatedAndLargeIds) {
+  constexpr int64_t kOak = 5'000'000'001, kYew = 7;
+  Folder folder;
+  const auto source = newWorkspace(folder.file("source.db"));
+  const auto species = newTable(
+      source, u"Species", newFields({newField(u"ID", vornFieldTypeOID), newField(u"Code", vornFieldTypeInteger)}));
+  const auto trees = newTable(
+      source, u"Trees", newFields({newField(u"ID", vornFieldTypeOID), newField(u"Species", vornFieldTypeInteger)}));
+  const auto cursor = openInsert(species);
+  for (const auto& [id, code] : {std::pair(kOak, 1), std::pair(kYew, 2)}) {
+    const auto buffer = newBuffer(species, {{}, code});
+    check(query<IRowBufferImpl>(buffer)->PutOID64(id));
+    check(query<ICursorImpl>(cursor)->InsertRowWithIDs(buffer.get()));
+  }
+  check(cursor->Flush());
+  for (const int code : {1, 2, 1}) insert(trees, {{}, code});
+  const auto related = relate(species, trees, u"Code", u"Species");
+  constexpr char16_t kTables[] = u"Species, Trees", kJoined[] = u"Species.Code = Trees.Species";
+  const struct {
+    const char* what;
+    Ref<ITable> table;
+    int32_t field = 0;
+    std::vector<int64_t> ids{kYew, kOak, kOak};
+  } results[] = {
+      {"query", openQuery(source, u"*", kTables, kJoined)},
+      {"query with another name", openQuery(source, u"Species.ID AS Nr, Trees.ID", kTables, kJoined)},
+      {"aggregate", openQuery(source, u"MAX(ID) AS Last", u"Species", u""), 0, {kOak}},
+      {"species with their trees", openJoin(related, {.isForward = true})},
+      {"the same in memory", openJoin(related, {.isForward = true, .staysInMemory = true})},
+      {"trees without ids", openJoin(related, {.sourceFilter = where(u"", u"Species")}), 1},
+  };
+  int number = 0;
+  for (const Guid& kind : {CLSID_LocalWorkspaceFactory, CLSID_ServerWorkspaceFactory, CLSID_FolderWorkspaceFactory}) {
+    const auto target = newWorkspace(folder.file(("target" + std::to_string(number) + ".db").c_str()), kind);
+    for (const auto& [what, table, field, ids] : results) {
+      SCOPED_TRACE(what);
+      EXPECT_EQ(numbersIn(search(table), field), ids);
+      const auto set = create<IRecordSet2>(CLSID_RecordSet);
+      check(query<IRecordSetInit>(set)->SetSourceTable(table.get(), nullptr));
+      Ref<ITable> copy;
+      const BString name(u"Copy" + toUtf16(std::to_string(++number)));
+      ASSERT_EQ(set->SaveAsTable(target.get(), name, copy.out()), S_OK) << lastError();
+      EXPECT_EQ(numbersIn(search(copy), field), ids);
+      EXPECT_TRUE(ask(*copy, &ITable::get_HasOID)) << "a copy can be edited";
+      ASSERT_EQ(set->Detach(), S_OK) << lastError();
+      Ref<ICursor> rows;
+      check(set->Search(VARIANT_TRUE, rows.out()));
+      EXPECT_EQ(numbersIn(rows, field), ids);
     }
   }
 }

@@ -69,7 +69,7 @@ TEST_F(QueryResults, JoinsCanBeNestedOrListed) {
     EXPECT_EQ(count(table, nearby), 1);
     EXPECT_EQ(indexOf(table, u"Mark"), 2);
     EXPECT_EQ(indexOf(table, u"lands.oid"), 1);
-    EXPECT_EQ(ask(*fieldOf(table, u"Visits.OID"), &IField::get_Type), vornFieldTypeInteger);
+    EXPECT_EQ(ask(*fieldOf(table, u"Visits.OID"), &IField::get_Type), vornFieldTypeBigInteger);
   }
 
   EXPECT_EQ(rowsOf(search(openQuery({cases[2].tables, u"*", u"Visits.OID = 2"}))), "2,1,bad,1,Ash,2,shape,2,South,9");

@@ -54,11 +54,9 @@ TEST_F(RecordSetCopyTest, TheRowsOfAOneToManyJoinSurviveTheMove) {
   check(join->put_WhereClause(BString(u"Things.OBJECTID = Visits.N")));
   const auto source = emptyRecordSet();
   check(init(source)->SetCursorSource(join.get()));
-  Snapshot expected = snapshotOf(source);
+  const Snapshot expected = snapshotOf(source);
   ASSERT_EQ(expected.size(), 5u);
   EXPECT_TRUE(sameRows(snapshotOf(cloneOf(source)), expected));
-  // A table gives other ids to the rows that repeat one.
-  for (const int repeated : {1, 4}) expected[repeated].erase(u"Things_OBJECTID");
   const auto set = emptyRecordSet(2);
   ASSERT_EQ(assign(set, source), S_OK) << lastError();
   EXPECT_TRUE(sameRows(snapshotOf(set), expected));
@@ -125,7 +123,8 @@ TEST_F(RecordSetCopyTest, TheFieldsOfAJoinGetNamesThatTheWorkspaceAccepts) {
   const auto detached = emptyRecordSet();
   check(init(detached)->SetCursorSource(join.get()));
   check(detached->Detach());
-  const Names names = namesOf(ask(*detached, &IRecordSet::get_Fields));
+  Names names = namesOf(ask(*detached, &IRecordSet::get_Fields));
+  names.push_back(u"OBJECTID");  // of the copies
   const Snapshot rows = snapshotOf(detached);
   ASSERT_EQ(rows.size(), 3u);
 
@@ -137,10 +136,7 @@ TEST_F(RecordSetCopyTest, TheFieldsOfAJoinGetNamesThatTheWorkspaceAccepts) {
   copies.push_back(save(detached, newWorkspace(folder.file("files.db"), CLSID_FolderWorkspaceFactory)));
   for (const auto& copy : copies) {
     EXPECT_EQ(namesOf(ask(*copy, &ITable::get_Fields)), names) << &copy - copies.data();
-    Snapshot expected = rows;
-    if (&copy == &copies.back())  // a folder numbers its rows anew
-      for (auto& row : expected) row.erase(names[0]);
-    EXPECT_TRUE(sameRows(snapshotOf(copy), expected)) << &copy - copies.data();
+    EXPECT_TRUE(sameRows(snapshotOf(copy), rows)) << &copy - copies.data();
   }
 }
 

@@ -31,9 +31,8 @@ void showForeignId(IFieldEdit& field) {
   if (type == vornFieldTypeGlobalID) {
     check(field.put_Type(vornFieldTypeGUID));
   } else {
-    const bool isWide = ask(field, &IField::get_Length) == sizeof(int64_t);
-    check(field.put_Type(isWide ? vornFieldTypeBigInteger : vornFieldTypeInteger));
-    check(field.put_Precision(isWide ? 19 : 9));
+    check(field.put_Type(vornFieldTypeBigInteger));  // an ObjectID may exceed 32 bits
+    check(field.put_Precision(19));
   }
   check(field.put_Required(VARIANT_FALSE));
   check(field.put_IsNullable(VARIANT_TRUE));

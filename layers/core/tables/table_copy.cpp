@@ -290,7 +290,7 @@ CopyPlan planCopy(IFields& fields, IFields& described, IQueryFilter* filter) {
 }
 
 void ensureObjectId(IFieldsEdit& fields) {
-  if (firstIndexOfType(fields, vornFieldTypeGeometry) == -1 || objectIdIndexOf(fields) != -1) return;
+  if (objectIdIndexOf(fields) != -1) return;
   std::u16string name = u"OBJECTID";
   while (fieldIndexOf(fields, name) >= 0) name += u"_1";
   const auto key = createOrThrow<IFieldEdit>(CLSID_Field);

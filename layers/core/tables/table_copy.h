@@ -34,8 +34,8 @@ struct CopyPlan {
 // `described` holds the descriptions of all fields by position, and may be the same collection.
 CopyPlan planCopy(IFields& fields, IFields& described, IQueryFilter* filter);
 
-// A stored table with a shape field needs an ObjectID field. Adds one under a free name, as the last field, if there is
-// a shape field without one, as in a view or a query.
+// Rows without an ObjectID cannot be selected, related or changed in an edit session, and a stored table with a shape
+// field needs an ObjectID field. Adds one under a free name, as the last field, if there is none, as in a query.
 void ensureObjectId(IFieldsEdit& fields);
 
 // Tables refer to domains by name. If the workspace has another domain of the same name, the field gets a renamed copy

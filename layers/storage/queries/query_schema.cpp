@@ -62,11 +62,7 @@ bool hasSum(std::u16string_view expression) {
 
 // Makes an ObjectID or GlobalID field an ordinary one, like the function of that name in shared_fields.h.
 void showForeignId(FieldSchema& field) {
-  field.holdsObjectIds = field.isKey();
-  if (field.type == vornFieldTypeGlobalID)
-    field.type = vornFieldTypeGUID;
-  else
-    field.type = field.length == sizeof(int64_t) ? vornFieldTypeBigInteger : vornFieldTypeInteger;
+  field.type = field.isKey() ? vornFieldTypeBigInteger : vornFieldTypeGUID;
   field.required = false;
   field.editable = field.nullable = true;
 }
@@ -243,8 +239,7 @@ class QueryDescriber {
     FieldSchema field = table ? table->fields[position] : FieldSchema{};
     if (!table) schema_.inferred.push_back(column);
     const bool isOfOwnRow = source && !schema_.hasQualifiedNames;
-    const bool canHoldIds = field.isKey() ? item.kind != QueryItem::Expression : isOfOwnRow;
-    if (isIdType(field.type) && (!canHoldIds || schema_.findType(field.type) >= 0)) showForeignId(field);
+    if (isIdType(field.type) && (!isOfOwnRow || schema_.findType(field.type) >= 0)) showForeignId(field);
     if (field.isKey() && isOfOwnRow) schema_.key = column;
     if (field.type == vornFieldTypeGlobalID) schema_.globalId = column;
     if (field.type == vornFieldTypeGeometry) addShape(field, *table, source);

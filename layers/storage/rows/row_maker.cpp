@@ -59,8 +59,7 @@ RowMaker::RowMaker(ITable& owner, const std::shared_ptr<const TableSchema>& tabl
   for (const int field : fields) {
     if (field == table->shape) shapeSlot_ = static_cast<int>(readers_.size());
     const FieldSchema& schema = table->fields[field];
-    const vornFieldType type = schema.holdsObjectIds ? vornFieldTypeOID : schema.type;
-    readers_.emplace_back(type, schema.geometryDef ? schema.reference : table->reference, timeOffset);
+    readers_.emplace_back(schema.type, schema.geometryDef ? schema.reference : table->reference, timeOffset);
   }
 }
 

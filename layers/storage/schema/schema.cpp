@@ -386,7 +386,8 @@ std::vector<FieldSchema> describeColumns(Connection& connection, std::u16string_
     FieldSchema& field = fields.emplace_back();
     field.type = key ? vornFieldTypeOID : typeOf(declared);
     if (table && isOwnTable(connection, toUtf16(table))) {
-      field.holdsObjectIds = isKeyOfTable && field.type == vornFieldTypeInteger;
+      // A view may show the ObjectIDs of several tables, which may exceed 32 bits.
+      if (isKeyOfTable && field.type == vornFieldTypeInteger) field.type = vornFieldTypeBigInteger;
     } else {
       // Only AddField declares a column like DATE TEXT.
       if (!declared.ends_with(" TEXT")) field.type = foreignType(field.type);

@@ -29,9 +29,8 @@ struct FieldSchema {
   bool required = false;
   bool editable = true;
   bool domainFixed = false;
-  bool isComputed = false;      // SQLite computes the values, and accepts none
-  bool hasSqlDefault = false;   // SQLite has a value for new rows that have none
-  bool holdsObjectIds = false;  // an integer field of a query or view, which may show larger ObjectIDs
+  bool isComputed = false;     // SQLite computes the values, and accepts none
+  bool hasSqlDefault = false;  // SQLite has a value for new rows that have none
   // The declared type of a string field's column if SQLite stores the string "05" in it as the number 5, otherwise
   // empty.
   std::u16string numericColumnType;

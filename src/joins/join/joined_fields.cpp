@@ -2,6 +2,7 @@
 
 #include <numeric>
 #include <set>
+#include <utility>
 
 #include <vorn/write_counts.h>
 
@@ -12,6 +13,7 @@
 #include "framework/text/utf8.h"
 #include "joins/join/field_names.h"
 #include "platform/or_throw.h"
+#include "platform/values/variant.h"
 
 namespace vorn::joins {
 namespace {
@@ -34,12 +36,21 @@ std::u16string nameOf(ITable& table) {
 
 }  // namespace
 
+void convertId(const JoinedFields& joined, int32_t field, VARIANT& value) noexcept {
+  if (std::cmp_greater_equal(field, joined.types.size())) return;
+  const vornFieldType type = joined.types[field];
+  if (type == vornFieldTypeBigInteger && value.vt == VT_I4)
+    value = Variant(int64_t{value.lVal}).detach();
+  else if (type == vornFieldTypeOID && value.vt == VT_I8)
+    value = variantOfId(value.llVal).detach();
+}
+
 std::shared_ptr<const JoinedFields> buildJoinedFields(ITable& source, ITable& destination, IQueryFilter* sourceFilter,
-                                                      std::u16string_view targetColumns, bool isLeftOuter) {
+                                                      std::u16string_view targetColumns, bool isLeftOuter,
+                                                      bool hasObjectIds) {
   const auto joined = std::make_shared<JoinedFields>();
   const auto fields = createOrThrow<IFieldsEdit>(CLSID_Fields);
   std::set<std::u16string, FoldCaseLess> names;
-  bool hasObjectId = false;
   const auto add = [&](ITable& table, std::u16string_view list) {
     const Ref<IFields> own = ask(table, &ITable::get_Fields);
     const bool isDestination = &table == &destination;
@@ -53,14 +64,12 @@ std::shared_ptr<const JoinedFields> buildJoinedFields(ITable& source, ITable& de
       for (int number = 1; !names.insert(name).second; ++number)
         name = qualified + u'_' + toUtf16(std::to_string(number));
       check(field->put_Name(BString(name)));
-      const bool isObjectId = type == vornFieldTypeOID && !std::exchange(hasObjectId, true);
-      if (isDestination && !isObjectId) {
-        showForeignId(*field);
-        if (isLeftOuter) check(field->put_IsNullable(VARIANT_TRUE));
-      }
+      if (isDestination || !hasObjectIds) showForeignId(*field);
+      if (isDestination && isLeftOuter) check(field->put_IsNullable(VARIANT_TRUE));
       if (type == vornFieldTypeGeometry && joined->shapeField < 0)
         joined->shapeField = static_cast<int32_t>(joined->map.size());
       check(fields->AddField(field.get()));
+      joined->types.push_back(ask(*field, &IField::get_Type));
       joined->map.push_back((isDestination ? joined->sourceFieldCount : 0) + index);
     }
     if (!isDestination) joined->sourceFieldCount = ask(*own, &IFields::get_FieldCount);

@@ -19,16 +19,23 @@ struct JoinedFields {
   // index in the destination table.
   std::vector<int32_t> map;
   int32_t sourceFieldCount = 0;
-  int32_t shapeField = -1;               // the position of the first geometry field, or -1
-  Ref<IFields> ofSource, ofDestination;  // the fields of the two tables, to which the map refers
+  std::vector<vornFieldType> types = {};  // of the fields
+  int32_t shapeField = -1;                // the position of the first geometry field, or -1
+  Ref<IFields> ofSource, ofDestination;   // the fields of the two tables, to which the map refers
   std::u16string sourceName, destinationName;
 };
 
+// An id is VT_I8 in an ordinary field, but VT_I4 in an ObjectID field if it fits. Gives the value that a table or a
+// query has for a joined field the type that this field asks for.
+void convertId(const JoinedFields& joined, int32_t field, VARIANT& value) noexcept;
+
 // Throws if a table's fields cannot be read. The sub-fields of `sourceFilter`, which may be null, choose the source
 // fields, and `targetColumns` the destination fields; an empty list or "*" means all. Names without a field are
-// skipped.
+// skipped. Unless the joined table has ObjectIDs, several of its rows may show the same source row, so its ids are
+// ordinary values, too.
 std::shared_ptr<const JoinedFields> buildJoinedFields(ITable& source, ITable& destination, IQueryFilter* sourceFilter,
-                                                      std::u16string_view targetColumns, bool isLeftOuter);
+                                                      std::u16string_view targetColumns, bool isLeftOuter,
+                                                      bool hasObjectIds);
 
 // Another process may change a table's fields, so that no event reports it. The first function returns false if one of
 // the tables has lost or replaced a field since, the second also if one was renamed, so that SQL would not find it or

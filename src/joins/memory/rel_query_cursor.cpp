@@ -122,7 +122,8 @@ HRESULT RelQueryCursor::Init(IRelationshipClass* relationshipClass, IRelationshi
                              .hasObjectIds = hasObjectIds != VARIANT_FALSE,
                              .batchSize = batchSize};
     join.hasMany = joins::relatesToMany(*relationshipClass, join.isForward);
-    join.fields = joins::buildJoinedFields(*source, *destination, sourceFilter, join.targetColumns, join.isLeftOuter);
+    join.fields = joins::buildJoinedFields(*source, *destination, sourceFilter, join.targetColumns, join.isLeftOuter,
+                                           join.hasObjectIds);
     if (joins::MappedDestination::isUsable(map, *destination)) join.map = map;
     join_ = std::move(join);
     table_ = table;

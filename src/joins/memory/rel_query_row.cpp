@@ -30,10 +30,15 @@ HRESULT RelQueryRow::readValue(int32_t index, VARIANT* value) noexcept {
   const int32_t origin = fields->map[index];
   VariantInit(value);
   if (origin < 0) return S_OK;  // the field was not fetched
-  if (origin < fields->sourceFieldCount) return innerRow()->get_Value(origin, value);
-  if (destination_) return destination_->get_Value(origin - fields->sourceFieldCount, value);
-  if (kind_.wasDestinationSought) value->vt = VT_NULL;
-  return S_OK;
+  HRESULT result = S_OK;
+  if (origin < fields->sourceFieldCount)
+    result = innerRow()->get_Value(origin, value);
+  else if (destination_)
+    result = destination_->get_Value(origin - fields->sourceFieldCount, value);
+  else if (kind_.wasDestinationSought)
+    value->vt = VT_NULL;
+  joins::convertId(*fields, index, *value);
+  return result;
 }
 
 HRESULT RelQueryRow::get_DestinationRow(IRow** row) noexcept {

@@ -8,10 +8,19 @@ namespace vorn::joins {
 class ShellRow final : public WrappingRow<ShellRow, WrappingRowResults{.bufferValue = E_FAIL, .bufferShape = E_FAIL}> {
  public:
   static constexpr ClassInfo about{.name = u"ShellRow"};
-  ShellRow(ITable& joinedTable, IFields* fields) noexcept { setUp(&joinedTable, fields); }
+  ShellRow(ITable& joinedTable, std::shared_ptr<const JoinedFields> joined) noexcept : joined_(std::move(joined)) {
+    setUp(&joinedTable, joined_->fields.get());
+  }
   using WrappingRow::setInnerRow;
 
-  HRESULT readValue(int32_t index, VARIANT* value) noexcept { return innerRow()->get_Value(index, value); }
+  HRESULT readValue(int32_t index, VARIANT* value) noexcept {
+    const HRESULT result = innerRow()->get_Value(index, value);
+    if (succeeded(result)) convertId(*joined_, index, *value);
+    return result;
+  }
+
+ private:
+  const std::shared_ptr<const JoinedFields> joined_;
 };
 
 class ShellCursor final : public Implements<ShellCursor, ReadingCursor, When<FeatureCursor>> {
@@ -30,7 +39,7 @@ class ShellCursor final : public Implements<ShellCursor, ReadingCursor, When<Fea
   }
   Ref<IRow> nextRow() {
     if (!fetchRow(*rows_, inner_)) return nullptr;
-    if (!row_ || !isRecycling_) row_ = Ref<ShellRow>::adopt(new ShellRow(*table_, fields()));
+    if (!row_ || !isRecycling_) row_ = Ref<ShellRow>::adopt(new ShellRow(*table_, join_.fields));
     row_->setInnerRow(inner_.get());
     return Ref<IRow>(static_cast<IFeature*>(row_.get()));
   }

@@ -57,8 +57,8 @@ void followMove(IRow& row, int64_t id) noexcept {
   if (const auto own = query<IRowBufferImpl>(&row)) static_cast<void>(own->PutOID64(id));
 }
 
-// Matches the fields of a row, which may belong to any table, by name. `columns` are the same fields under the names that
-// they have in the stored table.
+// Matches the fields of a row, which may belong to any table, by name. `columns` are the same fields under the names
+// that they have in the stored table.
 FieldMap mapRow(IFields& ofRow, IFields& fields, IFields& columns) {
   FieldMap map = mapFieldsByName(ofRow, fields);
   const auto matchOthers = [&](const FieldMap& found) {
