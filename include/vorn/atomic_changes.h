@@ -12,7 +12,7 @@ namespace vorn {
 // While a change is open, other connections cannot write, and no transaction, edit session or edit operation can be
 // started or ended.
 struct IWorkspaceAtomicChanges : IUnknown {
-  static constexpr Guid iid{"00B73B25-D306-4BD1-A6DD-507FFCDAA536"};
+  static constexpr Guid iid{"4E6F1D51-DB7A-496C-98FA-6AACACBB4B08"};
   virtual HRESULT BeginChange() noexcept = 0;
   // Both end the innermost change, or give E_UNEXPECTED if none is open. A failed commit rolls the change back.
   virtual HRESULT CommitChange() noexcept = 0;

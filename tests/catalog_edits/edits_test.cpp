@@ -190,7 +190,7 @@ TEST_F(CatalogEdits, AnUpdateWritesTheItemThatHasTheUUID) {
   EXPECT_EQ(edit_->UpdateItem(newItem(kFolderItemType, u"New").get()), E_FAIL);
 }
 
-// The capital of the dotless i is "I", which case folding tells from it.
+// The capital of the dotless i is "I", but case folding treats the two as different letters.
 TEST_F(CatalogEdits, ARenamedItemFreesItsOldName) {
   for (const char16_t* name : {u"Straßen", u"Kayıtlar"}) {
     const auto renamed = newItem(kFolderItemType, name);

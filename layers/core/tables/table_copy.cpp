@@ -19,7 +19,6 @@
 #include "core/workspace/workspaces.h"
 #include "framework/cloning/cloning.h"
 #include "framework/collections/list_size.h"
-#include "framework/text/delimited_list.h"
 #include "framework/text/text.h"
 #include "framework/text/utf8.h"
 #include "platform/or_throw.h"
@@ -30,11 +29,9 @@ namespace {
 // Returns an empty list if the filter fetches every field, as with "", "*" and "Table.*".
 std::vector<std::u16string> subfieldsOf(IQueryFilter* filter) {
   if (!filter) return {};
-  const BString list = ask(*filter, &IQueryFilter::get_SubFields);
-  const std::vector<std::u16string_view> items = DelimitedList(list.view());
-  const auto isAll = [](std::u16string_view item) { return isAllFields(item); };
-  if (std::ranges::any_of(items, isAll) || std::ranges::all_of(items, &std::u16string_view::empty)) return {};
-  return {items.begin(), items.end()};
+  std::vector<std::u16string> items = splitSqlList(ask(*filter, &IQueryFilter::get_SubFields).view());
+  if (std::ranges::any_of(items, [](const std::u16string& item) { return isAllFields(item); })) return {};
+  return items;
 }
 
 std::vector<int32_t> fetchedFields(IFields& fields) {

@@ -21,7 +21,7 @@ namespace vorn {
 class WriteWatch {
  public:
   explicit WriteWatch(ITable* table) noexcept : counter_(query<ITableWriteCounts>(table)) {}
-  bool isPossible() const noexcept { return counter_ != nullptr; }
+  bool countsWrites() const noexcept { return counter_ != nullptr; }
   // Call this before the rows are read.
   void restart() { known_ = counts(); }
   bool mayHaveChanged() const { return !known_ || known_ != counts(); }

@@ -289,6 +289,7 @@ void fill(ICatalogItem& item, const Guid& type, const std::u16string& name, IUnk
 // A host may have given the item a type of its own, below that of the dataset.
 Guid Publication::typeOfStored(const Subject& subject) {
   const Guid stored = ask(*subject.stored, &ICatalogItem::get_Type);
+  if (stored == subject.type) return stored;
   return std::ranges::count(GdbCatalogUtil::TypeWithAncestors(*search_, stored), subject.type) ? stored : subject.type;
 }
 

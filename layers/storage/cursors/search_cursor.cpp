@@ -93,7 +93,8 @@ HRESULT SearchCursor::UpdateRow(IRow* row) noexcept {
   return editCurrent([&] {
     if (!sameObject(row, current_.get())) throw Failure(E_FAIL, u"The row is not the cursor's current row.");
     if (rowsEditThemselves()) return row->Store();
-    table_->updateRow(*row, walk_.id());
+    table_->updateRow(*row, walk_.id(),
+                      edits_ == Edits::Silent ? RowWriter::Nulls::Allowed : RowWriter::Nulls::Refused);
     return S_OK;
   });
 }

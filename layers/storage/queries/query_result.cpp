@@ -91,6 +91,16 @@ Ref<ICursor> QueryResult::rowsById(std::vector<int64_t> ids, bool recycling) {
   });
 }
 
+HRESULT QueryResult::get_WriteCounts(TableWriteCounts* counts) noexcept {
+  RETURN_IF_FAILED(clearOut(counts));
+  return attempt<ITableWriteCounts>([&] {
+    const auto mark = connection().readContentMark();
+    if (!mark || mark != countedAt_) ++writes_;
+    countedAt_ = mark;
+    *counts = {.rollbacks = connection().rollbacks() + workspace_->reversals(), .others = writes_};
+  });
+}
+
 HRESULT QueryResult::FindField(BSTR name, int32_t* index) noexcept {
   return produce<IClass>(index, [&] { return currentSchema()->resolve(view(name)); });
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 
 #include <vorn/query_classes.h>
@@ -9,6 +10,7 @@
 #include <vorn/row_owner.h>
 #include <vorn/tables.h>
 #include <vorn/virtual_tables.h>
+#include <vorn/write_counts.h>
 
 #include "core/tables/dataset_defaults.h"
 #include "core/tables/feature_class_of_table.h"
@@ -24,7 +26,8 @@ namespace vorn::storage {
 class QueryResult final
     : public Implements<QueryResult, Also<IClass, ITable>, ReadOnlyTable<>, Also<IObjectClass, IFeatureClass>,
                         When<FeatureClassOfTable>, DatasetDefaults<>, When<IGeoDataset>, When<IFeatureClassImpl>,
-                        IClassFieldIndexes, IVirtualTableImpl, IRowKeyLookup, IQueryClassAlias, IForeignColumns> {
+                        IClassFieldIndexes, IVirtualTableImpl, IRowKeyLookup, IQueryClassAlias, IForeignColumns,
+                        ITableWriteCounts> {
  public:
   static constexpr ClassInfo about{.name = u"QueryResult"};
 
@@ -96,6 +99,8 @@ class QueryResult final
     return produce<ITable>(comparison, [&] { return schema_->comparisonOf(field); });
   }
   HRESULT FindRow(int32_t fieldCount, const int32_t* fields, const VARIANT* values, IRow** row) noexcept override;
+  // Counts all changes of the workspace, since any of its tables may be part of the query.
+  HRESULT get_WriteCounts(TableWriteCounts* counts) noexcept override;
 
  private:
   bool hasShape() const noexcept { return schema_->shape >= 0; }
@@ -114,6 +119,8 @@ class QueryResult final
   Connection::SchemaMark schemaMark_;            // at which schema_ was last compared
   std::shared_ptr<const QuerySchema> schema_;
   std::unique_ptr<KeyLookup> lookup_;  // made on first use, for the fields that were asked for last
+  std::optional<Connection::ContentMark> countedAt_;
+  uint64_t writes_ = 0;  // how often the mark has changed between two calls of get_WriteCounts
 };
 
 Ref<ITable> openQueryTable(Workspace& workspace, std::u16string_view name, IQueryDefinition& definition);

@@ -34,9 +34,9 @@ void TableRowWrite::insertRow(IRow& row, std::optional<int64_t> id, WriteTools& 
   table().insertInBatch(false, [&](uint64_t) { return tools.writer.insert(tools.values, id, globalId, nulls); });
 }
 
-void TableRowWrite::updateRow(IRow& row, int64_t id) {
+void TableRowWrite::updateRow(IRow& row, int64_t id, RowWriter::Nulls nulls) {
   connection().writeWithCurrentSchema([&] {
-    updateRow(row, id, writeTools(), RowWriter::Nulls::Allowed);
+    updateRow(row, id, writeTools(), nulls);
     return Stored::Updated;
   });
 }

@@ -47,7 +47,7 @@ class TableRowWrite : public TableEntry<TableRowWrite, IClassRowWrite> {
   bool removeRow(int64_t id, WriteTools& tools);
   // These always write to the table itself. They take the rowid, since a cursor knows it even in a table without
   // ObjectIDs.
-  void updateRow(IRow& row, int64_t id);  // checks no nulls
+  void updateRow(IRow& row, int64_t id, RowWriter::Nulls nulls);
   void deleteRow(IRow& row, int64_t id);  // runs the cascade, and fires the events of the dependent rows
 
   RowIds& ids() noexcept {

@@ -185,7 +185,15 @@ Ref<ICatalogItem> CatalogEdits::add(ICatalogItem& source, const Guid& container,
 
 HRESULT CatalogEdits::AddItem(ICatalogItem* item, const Guid& container, ICatalogItem** added) noexcept {
   if (!item) return refuse<ICatalogSearch>(E_INVALIDARG);
-  return produce<ICatalogSearch>(added, [&] { return add(*item, container, Keeping::Nothing); });
+  return produce<ICatalogSearch>(added, [&] {
+    Ref<ICatalogItem> copy = add(*item, container, Keeping::Nothing);
+    // Unlike the copy, an item that is read from the catalog gets its documentation at first use. The copy is added by
+    // now, so a failure does not matter.
+    static_cast<void>(guard([&] {
+      if (const auto stored = catalog().findItem(ask(*copy, &ICatalogItem::get_UUID))) copy = stored;
+    }));
+    return copy;
+  });
 }
 
 // Requires both ends to exist, and to have no other relationship in this direction.

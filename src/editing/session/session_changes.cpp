@@ -96,7 +96,7 @@ HRESULT SessionChanges::HasChanges(int32_t source, VARIANT_BOOL* has) noexcept {
     if (!pending.delta().open()) return false;
     if (source == vornEditDataChangesSession) {
       Ref<IRow> first;
-      return fetchRow(*pending.delta().search(newFilter(u"*", kIsChangeRecord).get()), first);
+      return fetchRow(*pending.delta().search(pending.delta().filterFor(nullptr, kIsChangeRecord).get()), first);
     }
     const EditHistory::Operation* const operation = pending.history().openOperation();
     if (source != vornEditDataChangesOperation || !operation) return false;

@@ -8,6 +8,7 @@
 #include <vorn/table_capabilities.h>
 #include <vorn/versions.h>
 #include <vorn/virtual_tables.h>
+#include <vorn/write_counts.h>
 
 #include "core/relationships/foreign_columns.h"
 #include "core/tables/dataset_defaults.h"
@@ -37,12 +38,12 @@ struct IDatasetMigration : IUnknown {
 };
 
 class QueryTable final
-    : public Implements<QueryTable, DatasetDefaults<DatasetResults{.unsupported = E_NOTIMPL}>, IDatasetEdit,
-                        IDatasetEditEx, IDatasetEditInfo, Also<IClass, ITable>,
-                        ReadOnlyTable<ReadOnlyResults{E_NOTIMPL, E_NOTIMPL}>, ITableCapabilities,
-                        Also<IObjectClass, IFeatureClass>, When<IVersionedObject>, When<IArchivableObject>,
-                        When<DerivedFeatureClass<>>, When<IFeatureClassImpl>, When<DerivedGeoDataset>, IQueryTableImpl,
-                        IVirtualTable, IVirtualTableImpl, IForeignColumns, IDatasetFileStat, IDatasetMigration> {
+    : public Implements<
+          QueryTable, DatasetDefaults<DatasetResults{.unsupported = E_NOTIMPL}>, IDatasetEdit, IDatasetEditEx,
+          IDatasetEditInfo, Also<IClass, ITable>, ReadOnlyTable<ReadOnlyResults{E_NOTIMPL, E_NOTIMPL}>,
+          ITableCapabilities, Also<IObjectClass, IFeatureClass>, When<IVersionedObject>, When<IArchivableObject>,
+          When<DerivedFeatureClass<>>, When<IFeatureClassImpl>, When<DerivedGeoDataset>, IQueryTableImpl, IVirtualTable,
+          IVirtualTableImpl, IForeignColumns, IDatasetFileStat, IDatasetMigration, When<ITableWriteCounts>> {
  public:
   static constexpr ClassInfo about{.clsid = Guid("2AE5489B-7609-4FE6-B314-A1C25109D842"),
                                    .name = u"QueryTable",
@@ -53,9 +54,14 @@ class QueryTable final
   bool offers(const IUnknown*) const noexcept { return hasShape_; }
   bool offers(const IVersionedObject*) const noexcept { return query<IVersionedWorkspace>(open_.workspace) != nullptr; }
   bool offers(const IArchivableObject*) const noexcept { return offers(static_cast<IVersionedObject*>(nullptr)); }
+  bool offers(const ITableWriteCounts*) const noexcept { return query<ITableWriteCounts>(open_.result) != nullptr; }
   ITable* sourceTable() const noexcept { return open_.result.get(); }
 
   HRESULT Init(BSTR name, IQueryName2* queryName, IQueryTableFactory* factory) noexcept override;
+
+  HRESULT get_WriteCounts(TableWriteCounts* counts) noexcept override {
+    return query<ITableWriteCounts>(open_.result)->get_WriteCounts(counts);
+  }
 
   HRESULT GetComparison(int32_t field, ColumnComparison* comparison) noexcept override;
 

@@ -197,7 +197,10 @@ void describeWholeObjects(Exchange& item) {
 void restoreWholeObjects(Exchange& item) {
   if (item.objects.empty()) return;
   Ref<IUnknown> loaded;
-  check(loadXml(toUtf8(item.objects), nullptr, loaded));
+  // An object may be of a host's class that this program does not have. The rest of the item is still of use.
+  const HRESULT result = loadXml(toUtf8(item.objects), nullptr, loaded);
+  if (result == REGDB_E_CLASSNOTREG) return check(SetErrorInfo(0, nullptr));
+  check(result);
   const auto objects = queryOrThrow<IPropertySet>(loaded);
   const auto restore = [&]<class I>(const char16_t* name, Ref<I>& member) {
     Variant value;

@@ -37,7 +37,7 @@ class SortedCursor final : public Implements<SortedCursor, ReadingCursor, When<F
     const auto bases = joins::baseTablesOf(table_);
     if (bases.size() > 1) mostIdsPerBatch_ = 4000;  // without an index, each search of a join reads all of a table
     for (const Ref<ITable>& base : bases)
-      if (!watches_.emplace_back(base.get()).isPossible()) idsPerBatch_ = mostIdsPerBatch_ = 1;
+      if (!watches_.emplace_back(base.get()).countsWrites()) idsPerBatch_ = mostIdsPerBatch_ = 1;
   }
 
   // Both of these also implement IFeatureCursor's methods of the same name.

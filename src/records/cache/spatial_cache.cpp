@@ -143,6 +143,7 @@ class SpatialCache final : public Implements<SpatialCache, ISpatialCache> {
 
   void empty() {
     features_.clear();
+    fields_ = nullptr;
     isFilled_ = false;
     log_.emptied();
   }
