@@ -25,10 +25,11 @@ class HeldCursorsTest : public RelatedTest {
       check(rows->InsertRow(newBuffer(table, {{}, u"code", u"ref", id, firstFriend + id}).get(), nullptr));
     check(rows->Flush());
   }
-  Ref<ITable> join() const {
+  Ref<ITable> join(bool staysInMemory = false) const {
     Ref<IRelQueryTable> joined;
     check(create<IRelQueryTableFactory>(CLSID_RelQueryTableFactory)
-              ->Open(owns.get(), VARIANT_FALSE, nullptr, nullptr, nullptr, VARIANT_FALSE, VARIANT_TRUE, joined.out()));
+              ->Open(owns.get(), VARIANT_FALSE, nullptr, nullptr, nullptr, flag(staysInMemory), VARIANT_TRUE,
+                     joined.out()));
     return query<ITable>(joined);
   }
   // Reads the remaining rows, and returns how the cursor ended.
@@ -146,6 +147,36 @@ TEST_F(HeldCursorsTest, SelectedRowsOfAJoinComeFromTheTableThatWasSelected) {
   fill(table(u"Lots"), 0);
   int read = 1;
   EXPECT_EQ(readAll(rows, index, read), error::CursorInvalidated) << lastError();
+}
+
+// The last field of the copied table is deleted before its next rows are copied.
+TEST_F(HeldCursorsTest, AJoinInMemoryFailsIfAFieldIsDeleted) {
+  const auto joined = join(true);
+  const auto rows = search(joined);
+  ASSERT_TRUE(next(rows));
+  check(openTable(elsewhere, u"Owners")->DeleteField(fieldOf(owners, u"Friend").get()));
+  HRESULT result = S_OK;
+  for (Ref<IRow> row; result == S_OK;) result = rows->NextRow(row.out());
+  EXPECT_EQ(result, error::CursorInvalidated) << lastError();
+}
+
+// Once a session has edits, open cursors return its rows, which have the present fields.
+TEST(HeldFolderCursorsTest, FailInALaterSessionIfFieldsHaveMoved) {
+  const Folder folder;
+  const auto workspace = newWorkspace(folder.file(), CLSID_FolderWorkspaceFactory);
+  const auto trees = newTable(workspace, u"Trees",
+                              newFields({newField(u"ID", vornFieldTypeOID), newField(u"Unused", vornFieldTypeInteger),
+                                         newField(u"Height", vornFieldTypeInteger)}));
+  for (const int height : {10, 20}) insert(trees, {{}, {}, height});
+  const auto rows = update(trees, where(u"", u"ID, Height"));
+  ASSERT_TRUE(next(rows));
+  check(trees->DeleteField(fieldOf(trees, u"Unused").get()));
+  check(query<IWorkspaceEdit>(workspace)->StartEditing());
+  const auto edited = getRow(trees, 2);
+  setValue(edited, 1, 21);
+  check(edited->Store());
+  Ref<IRow> row;
+  EXPECT_EQ(rows->NextRow(row.out()), error::CursorInvalidated) << lastError();
 }
 
 }  // namespace

@@ -1,5 +1,7 @@
 #include "storage/cursors/search_cursor.h"
 
+#include "core/schema/shared_fields.h"
+
 namespace vorn::storage {
 
 SearchCursor::SearchCursor(Table& table, TableQuery query, bool recycling, Edits edits)
@@ -23,12 +25,15 @@ SearchCursor::SearchCursor(Table& table, TableQuery query, std::vector<int64_t> 
 }
 
 // The walk finds stored rows. If an edit session has started since the search, its own row takes their place; null if
-// it has deleted the row. A search that converts shapes or times still returns the stored values.
+// it has deleted the row. A search that converts shapes or times still returns the stored values. Throws
+// CursorInvalidated if fields have moved since the search.
 Ref<IRow> SearchCursor::rowOfSession() {
   walk_.stay();  // looking the row up may end the walk's statement
   Ref<IRow> row;
   const HRESULT found = keepingErrorInfo([&] { return table_->getWholeRow(walk_.id(), row.out()); });
   if (found != error::RowNotFound) check(found);
+  if (row && !areKept(*fields(), *ask(*row, &IRow::get_Fields)))
+    throw Failure(error::CursorInvalidated, table_->schema()->name);
   walk_.next();
   return row;
 }

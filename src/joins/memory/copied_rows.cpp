@@ -1,6 +1,7 @@
 #include "joins/memory/copied_rows.h"
 
 #include <algorithm>
+#include <utility>
 
 #include <vorn/errors.h>
 #include <vorn/streams.h>
@@ -33,7 +34,10 @@ CopiedRows::CopiedRows(KeyField key, IQueryFilter& filter, std::vector<int32_t> 
     : key_(std::move(key)),
       fields_(std::move(fields)),
       slots_(ask(*ask(key_.table(), &ITable::get_Fields), &IFields::get_FieldCount), -1) {
-  for (int32_t slot = 0; const int32_t field : fields_) slots_[field] = slot++;
+  for (int32_t slot = 0; const int32_t field : fields_) {
+    if (std::cmp_greater_equal(field, slots_.size())) throw Failure(error::CursorInvalidated);  // a field was deleted
+    slots_[field] = slot++;
+  }
   check(filter.put_SubFields(BString(listFields(*ask(table(), &ITable::get_Fields), fields_))));
   Ref<ICursor> rows;
   check(table().Search(&filter, VARIANT_TRUE, rows.out()));
