@@ -82,6 +82,21 @@ TEST_F(HostItemsTest, ADatasetKeepsItsOwnMetadataBesideALinkWithItsName) {
   EXPECT_EQ(titleOf(ask(*theirs, &ICatalogItem::get_Documentation)), "Theirs");
 }
 
+TEST_F(HostItemsTest, ADocumentThatWasOnlyReadDoesNotReplaceANewerOne) {
+  const auto metadata = query<IMetadata>(roads_.streets);
+  const auto old = create<IXmlPropertySet2>(CLSID_XmlPropertySet);
+  check(old->LoadFromText(BString(u"<?xml version='1.0'?><m><title>Old</title></m>")));
+  check(metadata->SetMetadata(query<IPropertySet>(old).get()));
+  Ref<ICatalogItem> item;
+  check(catalog_->GetItem(ask(*query<IDatasetRegistration>(roads_.streets), &IDatasetRegistration::get_ItemUUID),
+                          item.out()));
+  EXPECT_EQ(titleOf(ask(*item, &ICatalogItem::get_Documentation)), "Old");
+  check(metadata->SetMetadata(documentWith(u"New").get()));
+  check(item->put_URL(BString(u"https://example.org")));
+  ASSERT_EQ(edit_->UpdateItem(item.get()), S_OK) << lastError();
+  EXPECT_EQ(titleOf(ask(*metadata, &IMetadata::GetMetadata)), "New");
+}
+
 TEST_F(HostItemsTest, TheWorkspaceListsItsDatasets) {
   newRelationshipClass(nullptr, u"Detours", query<IObjectClass>(roads_.streets).get(),
                        query<IObjectClass>(roads_.streets).get());

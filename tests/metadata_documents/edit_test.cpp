@@ -60,6 +60,15 @@ TEST_F(MetadataEditTest, StoresAndStampsOnTheNextObjectAndOnRelease) {
   EXPECT_EQ(strings(storedOf(roads), "title"), Strings{"Lanes"});
 }
 
+TEST_F(MetadataEditTest, StoresNothingIfItHasOnlyRead) {
+  const auto trees = describedTable(u"Trees");
+  check(edit_->putref_Object(trees.get()));
+  check(edit_->GetProperty(bstr("title"), Variant().out()));
+  check(trees->SetMetadata(query<IPropertySet>(documentOf("<m><title>new</title></m>")).get()));
+  edit_ = nullptr;
+  EXPECT_EQ(strings(storedOf(trees), "title"), Strings{"new"});
+}
+
 TEST_F(MetadataEditTest, IsUnboundWithoutAnObjectThatKeepsMetadata) {
   EXPECT_EQ(setTitle(u"x"), E_FAIL);
   check(edit_->putref_Object(describedTable(u"Trees").get()));

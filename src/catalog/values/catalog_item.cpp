@@ -192,21 +192,19 @@ HRESULT CatalogItem::putref_Documentation(IPropertySet* document) noexcept {
 }
 
 HRESULT CatalogItem::get_DocumentationValue(VARIANT* bytes) noexcept {
-  return produce(bytes, [&] {
-    // Comments are not stored, but the client's document keeps them.
-    const auto document = cloneOf(queryOrThrow<IXmlPropertySet2>(readDocumentation()));
-    BString xml;
-    // An object whose first load has failed holds an empty document, which could not be read again.
-    if (document->RemoveComments(BString(u"/"), xml.out()) == S_FALSE)
-      throw Failure(E_FAIL, u"The document has no root element.");
-    check(document->RemoveComments(nullptr, xml.out()));
-    return catalog::storedText(BString(catalog::withoutDeclaration(xml.view())));
-  });
+  return produce(bytes, [&] { return catalog::storedDocument(readDocumentation()); });
 }
 
+// The stored bytes may have another form than this class gives them, for example with an XML declaration.
 bool CatalogItem::isDocumentationEdited() noexcept {
-  Variant present;
-  return documentation_ && (failed(get_DocumentationValue(&present)) || !equalValues(present, values_.documentation));
+  if (!documentation_) return false;
+  bool isSame = false;
+  static_cast<void>(guard([&] {
+    isSame = !values_.documentation.isNull() &&
+             equalValues(catalog::storedDocument(documentation_.get()),
+                         catalog::storedDocument(catalog::readDocument(values_.documentation).get()));
+  }));
+  return !isSame;
 }
 
 const Variant& CatalogItem::readItemInfo() {

@@ -28,6 +28,17 @@ Variant lateValueOf(const ItemValues& item, const char16_t* column) {
   return value->isNull() ? Variant() : *std::move(value);
 }
 
+Variant storedDocument(IPropertySet* given) {
+  // Comments are not stored, but the client's document keeps them.
+  const auto document = cloneOf(queryOrThrow<IXmlPropertySet2>(given));
+  BString xml;
+  // An object whose first load has failed holds an empty document, which could not be read again.
+  if (document->RemoveComments(BString(u"/"), xml.out()) == S_FALSE)
+    throw Failure(E_FAIL, u"The document has no root element.");
+  check(document->RemoveComments(nullptr, xml.out()));
+  return storedText(BString(withoutDeclaration(xml.view())));
+}
+
 Ref<IPropertySet> readDocument(const VARIANT& bytes) {
   const auto document = createOrThrow<IXmlPropertySet2>(CLSID_XmlPropertySet);
   check(document->LoadFromText(readStoredText(bytes)));

@@ -14,6 +14,8 @@ namespace vorn::catalog {
 // error::ItemNotFound if the item was deleted, because then nobody knows whether it had one.
 Variant lateValueOf(const ItemValues& item, const char16_t* column);
 
+// Returns the form in which a document is stored: VT_ARRAY | VT_UI1. Throws on a failure.
+Variant storedDocument(IPropertySet* document);
 // Returns the stored document. Throws on a failure.
 Ref<IPropertySet> readDocument(const VARIANT& bytes);
 

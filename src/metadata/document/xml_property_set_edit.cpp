@@ -15,11 +15,10 @@ class XmlPropertySetEdit final : public Implements<XmlPropertySetEdit, IXmlPrope
  public:
   static constexpr ClassInfo about{.clsid = CLSID_XmlPropertySetEdit, .name = u"XmlPropertySetEdit"};
 
-  void FinalRelease() noexcept override { static_cast<void>(commitIfBound()); }
+  void FinalRelease() noexcept override { static_cast<void>(commitEdits()); }
 
   HRESULT putref_Object(IUnknown* object) noexcept override {
-    // Without edits, a failed commit loses only the date stamps. Ignoring it lets callers read a read-only workspace.
-    if (const HRESULT result = commitIfBound(); failed(result) && isEdited_) return result;
+    RETURN_IF_FAILED(commitEdits());
     return attempt<IXmlPropertySetEdit>([&] { Attach(object); });
   }
   HRESULT GetProperty(BSTR path, VARIANT* value) noexcept override {
@@ -34,8 +33,15 @@ class XmlPropertySetEdit final : public Implements<XmlPropertySetEdit, IXmlPrope
   }
 
  private:
-  HRESULT commitIfBound() noexcept {
-    return document_ ? attempt<IXmlPropertySetEdit>([&] { Commit(); }) : S_OK;
+  HRESULT commitEdits() noexcept {
+    if (isEdited_) return attempt<IXmlPropertySetEdit>([&] { Commit(); });
+    release();
+    return S_OK;
+  }
+  void release() noexcept {
+    document_ = nullptr;
+    owner_ = nullptr;
+    isEdited_ = false;
   }
 
   void Attach(IUnknown* object) {
@@ -56,9 +62,7 @@ class XmlPropertySetEdit final : public Implements<XmlPropertySetEdit, IXmlPrope
     const auto properties = query<IPropertySet>(document_);
     if (!properties) throw Failure(E_FAIL, u"The metadata is not a property set.");
     check(owner_->SetMetadata(properties.get()));
-    document_ = nullptr;
-    owner_ = nullptr;
-    isEdited_ = false;
+    release();
   }
 
   Ref<IMetadata> owner_;
