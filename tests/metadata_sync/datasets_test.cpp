@@ -85,6 +85,8 @@ TEST_F(DatasetSynchronizationTest, EveryKindOfWorkspaceGivesALinkToItsFileAndNoP
 TEST_F(DatasetSynchronizationTest, AnEditGivesTheDocumentItsDate) {
   const auto editor = made<IXmlPropertySetEdit>(CLSID_XmlPropertySetEdit);
   check(editor->putref_Object(roads_.streets.get()));
+  const Variant purpose(u"navigation");
+  check(editor->SetProperty(BString(u"dataIdInfo/idPurp"), &purpose, vornXmlText, vornXmlAddOrReplace));
   check(editor->putref_Object(roads_.junctions.get()));  // stores the first document
   const Document document = storedDocument(roads_.streets);
   EXPECT_THAT(strings(document, "mdDateSt[@Sync = 'TRUE']"), ElementsAre(textOf(document, "Vorn/ModDate")));
