@@ -46,7 +46,7 @@ Ref<ICatalogItem> requireItem(CatalogState& catalog, const Guid& type, BSTR name
 void setDocumentation(IWorkspace& workspace, ICatalogItem& item, IPropertySet* document) {
   check(item.putref_Documentation(document));
   // An item whose definition cannot be read keeps its information.
-  static_cast<void>(guard([&] { return item.putref_ItemInfo(itemInfoFrom(workspace, item, document).get()); }));
+  tolerate(guard([&] { return item.putref_ItemInfo(itemInfoFrom(workspace, item, document).get()); }));
 }
 
 HRESULT CatalogDocumentation::GetDocumentation(const Guid& type, BSTR name, IPropertySet** document) noexcept {

@@ -44,7 +44,7 @@ void restoreSpatialReference(Exchange& item) {
   Ref<ISpatialReferenceMaker> maker;
   check(create(CLSID_SpatialReferenceFactory, maker));
   // An unknown code leaves the item without a spatial reference. The rest of the item is still of use.
-  if (failed(maker->CreateFromCode(code, item.spatialReference.out()))) check(SetErrorInfo(0, nullptr));
+  if (!hasValue(maker->CreateFromCode(code, item.spatialReference.out()))) check(SetErrorInfo(0, nullptr));
 }
 
 // The description holds neither the tolerances nor the resolution.
