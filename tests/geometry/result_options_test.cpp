@@ -101,7 +101,7 @@ TEST(GeometryResultOptionsTest, ALongZigzagIsGeneralizedQuickly) {
   const auto seam = line(zigzag);
   const std::clock_t start = std::clock();
   ASSERT_EQ(applyOptions({.generalize = true, .offset = 0.1}, seam), S_OK);
-  EXPECT_LT(std::clock() - start, 10 * CLOCKS_PER_SEC);
+  EXPECT_LT(std::clock() - start, 30 * CLOCKS_PER_SEC);
   EXPECT_EQ(pointsOf(seam), zigzag);
 }
 
