@@ -74,6 +74,11 @@ Ref<IQueryFilter> valuesAt(int32_t place) {
   return filter;
 }
 constexpr char kId[] = "OBJECTID", kNumber[] = "Number";
+Ref<IQueryFilter> firstRows(int32_t) {
+  const auto filter = create<IQueryFilter>(CLSID_QueryFilter);
+  must(query<IQueryFilterDefinition3>(filter)->SetOffsetAndLimit(0, 100));
+  return filter;
+}
 
 template <class Searched>
 void search(benchmark::State& state, Searched& searched, Ref<IQueryFilter> filterAt(int32_t)) {
@@ -100,6 +105,7 @@ Pair searchPair(const char* name) {
 const Pair byWindow = searchPair<localTrees, windowAt>("select-window");
 const Pair byId = searchPair<localTrees, valuesAt<kId>>("select-window by-id");
 const Pair byField = searchPair<localTrees, valuesAt<kNumber>>("select-window by-field");
+const Pair byPosition = searchPair<localTrees, firstRows>("select-window first-rows");
 const Pair folderByWindow = searchPair<folderTrees, windowAt>("select-window folder");
 const Pair folderById = searchPair<folderTrees, valuesAt<kId>>("select-window folder-by-id");
 const Pair folderByField = searchPair<folderTrees, valuesAt<kNumber>>("select-window folder-by-field");

@@ -187,9 +187,11 @@ void TableQuery::readFilter(const TableSchema& table, IQueryFilter* filter) {
   const size_t before = rest_.size();
   if (hasClause && !readComparison(table, clause.view())) addCondition(print(table, clauseOf(clause.view())));
   if (const auto spatial = query<ISpatialFilter>(filter)) readShape(table, spatial.get(), hasClause);
-  if (idSet_) addIds(rest_.size() > before);
+  const auto definition = query<IQueryFilterDefinition>(filter);
+  const BString postfix = definition ? ask(*definition, &IQueryFilterDefinition::get_PostfixClause) : BString();
+  if (idSet_) addIds(rest_.size() > before, table.hasRowNumbers && isBlankClause(postfix.view()));
   if (spatialTest_) addCondition(fmt::format("vorn_passes(?{}, {})", int{kTest}, column(table, table.shape)));
-  if (const auto definition = query<IQueryFilterDefinition>(filter)) readDefinition(table, definition.get());
+  if (definition) readDefinition(table, definition.get());
   if (table.shape >= 0)
     check(filter->get_OutputSpatialReference(BString(table.fields[table.shape].name), output_.out()));
   if (const auto timed = query<IQueryFilter3>(filter))
@@ -291,14 +293,26 @@ void TableQuery::readIds(IQueryFilter* filter) {
   idSet_ = selections::copyOfIdSet(*set);  // the set may change while the rows are read
 }
 
-// Adds the condition that a row is in the filter's id set. If the filter has other conditions by which SQLite can find
-// rows, it either tests these rows against the set or steps through the ids, whichever takes less time. Both happen in
-// a subquery, so that the order of the rows does not depend on this choice.
-void TableQuery::addIds(bool hasConditions) {
+// Adds the condition that a row is in the filter's id set.
+//
+// Without other conditions, the search steps through the ids, so that its first rows cost no more than the others.
+// SQLite would have to sort the rows if they are then ordered by ObjectID, so it gets a list of ids if there is an
+// order.
+//
+// If the filter has other conditions by which SQLite can find rows, it either tests these rows against the set or steps
+// through the ids, whichever takes less time. Both happen in a subquery, so that the order of the rows does not depend
+// on this choice.
+void TableQuery::addIds(bool hasConditions, bool canStepThroughThem) {
   const auto size = std::bit_ceil(static_cast<uint64_t>(std::max<int64_t>(idCount_, 1)));
   const std::string id = objectId(), ids = fmt::format("vorn_ids(?{}, {})", int{kIds}, size);
-  if (!hasConditions) return addCondition(fmt::format("{} IN (SELECT vorn$id FROM {})", id, ids));
-  rest_ = fmt::format(" WHERE {0} IN (SELECT {0} FROM {1}, {2}{3} AND {0} = vorn$id)", id, table_, ids, rest_);
+  if (hasConditions) {
+    rest_ = fmt::format(" WHERE {0} IN (SELECT {0} FROM {1}, {2}{3} AND {0} = vorn$id)", id, table_, ids, rest_);
+  } else if (canStepThroughThem) {
+    before_ = ids + " CROSS JOIN ";
+    addCondition(id + " = vorn$id");
+  } else {
+    addCondition(fmt::format("{} IN (SELECT vorn$id FROM {})", id, ids));
+  }
 }
 
 // The spatial index preselects the candidates, unless the filter names only a few ids or asks to search by its where
@@ -374,7 +388,7 @@ bool TableQuery::testsEachRowAlone() const {
 }
 
 std::string TableQuery::from(std::string_view columns) const {
-  return fmt::format("SELECT {} FROM {}{}", columns, table_, rest_);
+  return fmt::format("SELECT {} FROM {}{}{}", columns, before_, table_, rest_);
 }
 std::string TableQuery::columns() const {
   const bool hasId = idColumn_ < std::ssize(fields_);

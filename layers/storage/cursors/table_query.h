@@ -62,7 +62,7 @@ class TableQuery {
   void readFields(const TableSchema& table, IQueryFilter* filter);
   bool readComparison(const TableSchema& table, std::u16string_view clause);
   void readIds(IQueryFilter* filter);
-  void addIds(bool hasConditions);
+  void addIds(bool hasConditions, bool canStepThroughThem);
   void readShape(const TableSchema& table, ISpatialFilter* filter, bool hasClause);
   void readDefinition(const TableSchema& table, IQueryFilterDefinition* definition);
   void readConditions(const TableSchema& table, IFilterDefs& definitions);
@@ -81,7 +81,7 @@ class TableQuery {
   int idColumn_ = -1;
   std::string table_;
   std::string fieldColumns_;
-  std::string rest_;  // the SQL after the table name
+  std::string before_, rest_;  // the SQL before and after the table name
   std::vector<int64_t> ids_;
   Ref<IFIDSet> idSet_;     // the filter's ids, unless there is only one
   int64_t idCount_ = 0;    // of idSet_
