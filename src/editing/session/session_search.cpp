@@ -84,8 +84,17 @@ std::vector<int32_t> distinctFieldsOf(IQueryFilter& filter, const EditedTable& t
 
 IdSet idsAmong(const IdSet& ids, IFIDSet& among) {
   IdSet found;
-  for (const int64_t id : selections::readIds(among))
-    if (ids.contains(id)) found.add(id);
+  if (ids.count() > ask(among, &IFIDSet::Count)) {
+    for (const int64_t id : selections::readIds(among))
+      if (ids.contains(id)) found.add(id);
+    return found;
+  }
+  int64_t id = 0;
+  for (IdWalk walk; walk.next(ids, id);) {
+    VARIANT_BOOL isAmong = VARIANT_FALSE;
+    check(among.Find(id, &isAmong));
+    if (isAmong) found.add(id);
+  }
   return found;
 }
 
