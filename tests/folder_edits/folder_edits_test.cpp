@@ -401,6 +401,24 @@ TEST_F(FolderEditTest, AttachmentsAreEditedWithTheirRows) {
   EXPECT_NE(old, 0);
 }
 
+TEST_F(FolderEditTest, AnUpdateOfManyRowsChangesEachOnce) {
+  constexpr int32_t kRows = 2500;  // more than are in memory at a time
+  const auto cursor = openInsert(trees);
+  const auto buffer = newBuffer(trees, {{}, {}, {}, 3});
+  for (int32_t i = 2; i < kRows; ++i) check(cursor->InsertRow(buffer.get(), nullptr));
+  check(cursor->Flush());
+  check(edit->StartEditing());
+  operate(edit, [&] { setHeights(trees, where(u"OBJECTID % 3 = 0"), 4); });
+  operate(edit, [&] {
+    const auto change = newBuffer(trees, {{}, {}, {}, 5});
+    EXPECT_EQ(trees->UpdateSearchedRows(where(u"Height > 2").get(), change.get()), S_OK) << lastError();
+  });
+  EXPECT_EQ(count(trees, where(u"Height = 5")), kRows - 2);
+  check(edit->UndoEditOperation());
+  EXPECT_EQ(count(trees, where(u"Height = 4")), kRows / 3);
+  check(edit->StopEditing(VARIANT_FALSE));
+}
+
 TEST_F(FolderEditTest, ASelectionFollowsUndo) {
   Ref<ISelectionSet> selection;
   check(edit->StartEditing());

@@ -2,16 +2,17 @@
 
 #include <algorithm>
 
-#include <vorn/collections.h>
-
 #include "core/sql/sql.h"
 #include "core/tables/cursor_util.h"
 #include "core/tables/cursors.h"
+#include "storage/relationships/related_notifier.h"
 #include "storage/schema/delta_tables.h"
 #include "storage/table/table.h"
 
 namespace vorn::storage {
 namespace {
+
+constexpr size_t kRowsInBatch = 1000;
 
 // Returns the names in a clause with subqueries that can be those of the tables they read.
 std::vector<std::u16string> tablesOfSubqueries(std::u16string_view clause) {
@@ -197,19 +198,35 @@ HRESULT TableEditSession::UpdateSearchedRows(IQueryFilter* filter, IRowBuffer* b
     if (!recordsWrites()) return TableRows::UpdateSearchedRows(filter, buffer);
     RowValues values(schema());
     values.read(*buffer);
-    Ref<ISet> rows;
+    Connection::Change change(connection(), Connection::Change::Purpose::Provisional);
+    RelatedNotifier related(table());
+    std::vector<int64_t> updated;
+    std::vector<Ref<IRow>> rows;
     Ref<ICursor> found;
-    check(create(CLSID_Set, rows));
     check(Search(filter, VARIANT_FALSE, found.out()));
-    for (Ref<IRow> row; fetchRow(*found, row);) {
-      for (int i = 0; i < std::ssize(schema()->fields); ++i) {
-        const RowValueSlot* value = values[i];
-        if (value && value->changed && i != schema()->key && i != schema()->globalId && !schema()->isMeasure(i))
-          check(row->put_Value(i, &value->value));
+    // Each write makes the cursor start over, so many rows are read before they are written.
+    do {
+      rows.clear();
+      for (Ref<IRow> row; rows.size() < kRowsInBatch && fetchRow(*found, row);) {
+        for (int i = 0; i < std::ssize(schema()->fields); ++i) {
+          const RowValueSlot* value = values[i];
+          if (value && value->changed && i != schema()->key && i != schema()->globalId && !schema()->isMeasure(i))
+            check(row->put_Value(i, &value->value));
+        }
+        rows.push_back(row);
       }
-      check(rows->Add(row.get()));
-    }
-    return table().WriteSet(rows.get());
+      std::vector<IRow*> written;
+      for (const auto& row : rows) {
+        related.beforeWrite(*row);
+        record(*row);
+        updated.push_back(requireObjectId(*row));
+        written.push_back(row.get());
+      }
+      related.changed(written);
+    } while (rows.size() == kRowsInBatch);
+    change.commit();
+    for (const int64_t id : updated) table().notifyUpdated(id);
+    return S_OK;
   });
 }
 
