@@ -141,6 +141,34 @@ TEST_F(SelectionSearchTest, TheTableDecidesHowRowsAreFetched) {
   }
 }
 
+TEST_F(SelectionSearchTest, RowsAreReadAgainOnlyAfterARollbackThatCanHaveRemovedThem) {
+  plant(3);
+  const auto table = wrap(trees);
+  const auto selection = select(CLSID_FIDSetSelection, nullptr, vornSelectionTypeIDs, table->table());
+  const auto transactions = query<ITransactions>(workspace);
+  const auto rollBack = [&](auto&& change) {
+    check(transactions->StartTransaction());
+    change();
+    check(transactions->AbortTransaction());
+    table->searches.clear();
+    EXPECT_EQ(countOf(selection), 3);
+    return table->searches.size();
+  };
+  for (int i = 0; i < 3; ++i)
+    EXPECT_EQ(rollBack([&] {
+                const auto tree = getRow(trees, 1);
+                setValue(tree, kHeight, i);
+                check(tree->Store());
+              }),
+              0u);
+  EXPECT_EQ(rollBack([&] {
+              const auto tree = createRow(trees, {});
+              check(tree->Store());
+              EXPECT_EQ(addList(selection, {oidOf(tree)}), S_OK);
+            }),
+            1u);
+}
+
 TEST_F(SelectionSearchTest, TheAreaOfASearchMayHaveAnotherSystemThanItsResults) {
   plant(5);
   const auto area = envelope(0.015, 0, 0.035, 60);

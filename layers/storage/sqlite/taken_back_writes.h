@@ -14,16 +14,23 @@ class TakenBackWrites {
   // The changes after the number `before`, up to `last`. Without memory, they count as still made.
   void add(int64_t before, int64_t last) noexcept {
     if (last <= before) return;
-    ranges_.erase(ranges_.lower_bound(before), ranges_.lower_bound(last));  // one that starts at `last` is a later one
-    static_cast<void>(guard([&] { ranges_.emplace(before, last); }));
+    // A range that starts at `last` is a later one.
+    const auto next = ranges_.erase(ranges_.lower_bound(before), ranges_.lower_bound(last));
+    if (next != ranges_.begin() && std::prev(next)->second == before)
+      std::prev(next)->second = last;  // many rollbacks in a row, none of which can be redone, make one range
+    else
+      static_cast<void>(guard([&] { ranges_.emplace(before, last); }));
   }
   // The same changes hold again after a redo.
   void remove(int64_t before, int64_t last) noexcept {
     if (last > before) ranges_.erase(before);
   }
-  bool contains(int64_t number) const noexcept {
-    const auto next = ranges_.lower_bound(number);
-    return next != ranges_.begin() && std::prev(next)->second >= number;
+  bool contains(int64_t number) const noexcept { return lastHeld(number) != number; }
+  // Returns the number of the last change up to this one that still holds, or 0.
+  int64_t lastHeld(int64_t number) const noexcept {
+    for (auto range = ranges_.lower_bound(number); range != ranges_.begin() && (--range)->second >= number;)
+      number = range->first;
+    return number;
   }
 
  private:

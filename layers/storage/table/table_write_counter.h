@@ -35,7 +35,9 @@ class TableWriteCounter : public TableEntry<TableWriteCounter, ITableWriteCounts
 
 class TableWriteHistory : public TableEntry<TableWriteHistory, ITableWriteHistory> {
  public:
-  HRESULT get_LastWrite(int64_t* number) noexcept override { return answer(number, connection().lastWrite()); }
+  HRESULT get_LastWrite(int64_t* number) noexcept override {
+    return answer(number, connection().takenBackWrites().lastHeld(connection().lastWrite()));
+  }
   HRESULT WasTakenBack(int64_t number, VARIANT_BOOL* was) noexcept override {
     return answer(was, connection().takenBackWrites().contains(number));
   }

@@ -38,8 +38,18 @@ decltype(auto) SelectionBase::useStore(Action&& action) {
 
 void SelectionBase::FinalRelease() noexcept { watch_ = {}; }
 
+void SelectionBase::RowWatch::noteLastWrite() {
+  if (history) lastWrite = ask(*history, &ITableWriteHistory::get_LastWrite);
+}
+
+bool SelectionBase::RowWatch::mayHaveLostRows() const {
+  VARIANT_BOOL wasTakenBack = VARIANT_TRUE;
+  if (history) check(history->WasTakenBack(lastWrite, &wasTakenBack));
+  return wasTakenBack != VARIANT_FALSE;
+}
+
 SelectionBase::RowWatch SelectionBase::watchRows(ITable* table) {
-  RowWatch watch{.counter = query<ITableWriteCounts>(table)};
+  RowWatch watch{.counter = query<ITableWriteCounts>(table), .history = query<ITableWriteHistory>(table)};
   Ref<IWorkspace> workspace;
   if (const auto dataset = query<IDataset>(table)) tolerate(dataset->get_Workspace(workspace.out()));
   watch.editEvents.connect(CLSID_WorkspaceEditEventsHelper, static_cast<IWorkspaceEditEvents*>(this),
@@ -47,6 +57,7 @@ SelectionBase::RowWatch SelectionBase::watchRows(ITable* table) {
   watch.tableEvents.connect(CLSID_ObjectClassEventsHelper, static_cast<IObjectClassEvents*>(this),
                             IObjectClassEvents::iid, table);
   if (watch.counter) watch.rollbacks = rollbacksOf(*watch.counter);
+  watch.noteLastWrite();
   return watch;
 }
 
@@ -142,12 +153,19 @@ HRESULT SelectionBase::onEditsEnded() noexcept {
   return S_OK;
 }
 
+// Edits that an earlier process left behind are discarded, too, and no write of this one stands for them.
+HRESULT SelectionBase::OnStopEditing(VARIANT_BOOL saved) noexcept {
+  areAllSuspect_ |= !saved;
+  return onEditsEnded();
+}
+
 HRESULT SelectionBase::onUndoOrRedo() noexcept {
   const HRESULT result = guard([&] {
     const auto undone = undoneRowsOf(target_.table.get());
     if (!undone) return S_FALSE;
     for (const Ids* ids : {&undone->removed, &undone->restored}) append(suspects_, *ids);
-    if (watch_.counter && watch_.rollbacks < rollbacksOf(*watch_.counter)) ++watch_.rollbacks;
+    const uint64_t rollbacks = watch_.counter ? rollbacksOf(*watch_.counter) : 0;
+    if (watch_.rollbacks < rollbacks && ++watch_.rollbacks == rollbacks) watch_.noteLastWrite();
     return S_OK;
   });
   areAllSuspect_ |= result != S_OK;
@@ -167,12 +185,15 @@ void SelectionBase::followRows() {
   if (watch_.counter)
     unlessDropped([&] {
       const uint64_t rollbacks = rollbacksOf(*watch_.counter);
-      areAllSuspect_ |= rollbacks != watch_.rollbacks;
+      if (rollbacks == watch_.rollbacks) return;
+      areAllSuspect_ |= watch_.mayHaveLostRows();
+      append(suspects_, ids_->hidden());  // they may have been restored
       watch_.rollbacks = rollbacks;
     });
   if (areAllSuspect_) {
     suspects_ = useStore([](IdStore& store) { return readIds(*store.enumerate()); });
     append(suspects_, ids_->hidden());
+    watch_.noteLastWrite();
   }
   if (suspects_.empty()) return;
   std::ranges::sort(suspects_);
@@ -188,6 +209,11 @@ void SelectionBase::followRows() {
   });
   suspects_ = Ids();
   areAllSuspect_ = false;
+}
+
+void SelectionBase::prepareToAdd() {
+  prepare();
+  watch_.noteLastWrite();
 }
 
 void SelectionBase::prepare() {
@@ -234,7 +260,7 @@ HRESULT SelectionBase::Add(int64_t oid) noexcept {
   if (!holdsRows()) return AddList(1, &oid);
   RETURN_IF_FAILED(requireValidList(1, &oid));
   return guard([&] {
-    prepare();
+    prepareToAdd();
     if (storeAs<RowList>()->contains(oid)) return;
     Ref<IRow> row;
     failingAsEFail(rules_.rowFailuresAreEFail, [&] { check(target_.table->GetRow(oid, row.out())); });
@@ -246,7 +272,7 @@ HRESULT SelectionBase::AddList(int64_t count, const int64_t* oids) noexcept {
   if (count <= 0) return S_OK;
   RETURN_IF_FAILED(requireValidList(count, oids));
   return guard([&] {
-    prepare();
+    prepareToAdd();
     const IdSpan ids(oids, count);
     const auto* const rows = storeAs<RowList>();
     if (!rows) return useStore([&](IdStore& store) { store.add(ids); });
@@ -294,7 +320,7 @@ HRESULT SelectionBase::AddRow(IRow* row) noexcept {
   if (!holdsRows()) return E_FAIL;
   if (!row) return E_POINTER;
   return guard([&] {
-    prepare();
+    prepareToAdd();
     const int64_t id = objectIdOf(*row);
     ids_->add({&id, 1});
   });

@@ -96,7 +96,7 @@ class SelectionBase
   HRESULT OnRowsDeleted(int64_t count, const int64_t* ids) noexcept override;
 
   HRESULT OnStartEditing(VARIANT_BOOL) noexcept override { return onEditsEnded(); }
-  HRESULT OnStopEditing(VARIANT_BOOL) noexcept override { return onEditsEnded(); }
+  HRESULT OnStopEditing(VARIANT_BOOL saved) noexcept override;
   HRESULT OnStartEditOperation() noexcept override { return S_OK; }
   HRESULT OnStopEditOperation() noexcept override { return S_OK; }
   HRESULT OnAbortEditOperation() noexcept override { return onEditsEnded(); }
@@ -127,6 +127,8 @@ class SelectionBase
   void suspectAll() noexcept { areAllSuspect_ = true; }
   // Like followRows, but throws before a set-up.
   void prepare();
+  // The same before ids are added.
+  void prepareToAdd();
   void convertToIds();
   // Copies the ids to a store from newStore.
   void renewStore();
@@ -140,8 +142,15 @@ class SelectionBase
   // What reports the changes of the target's rows.
   struct RowWatch {
     EventLink tableEvents, editEvents;
-    Ref<ITableWriteCounts> counter;  // may be null
-    uint64_t rollbacks = 0;          // the rollbacks that are accounted for
+    Ref<ITableWriteCounts> counter;   // may be null
+    uint64_t rollbacks = 0;           // the rollbacks that are accounted for
+    Ref<ITableWriteHistory> history;  // may be null
+    // The last write before ids were added, or all were compared. Until it is taken back, no rollback can remove a
+    // selected row: it can only restore deleted ones.
+    int64_t lastWrite = 0;
+
+    void noteLastWrite();
+    bool mayHaveLostRows() const;
   };
 
   RowWatch watchRows(ITable* table);
