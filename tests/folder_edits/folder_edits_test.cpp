@@ -401,7 +401,26 @@ TEST_F(FolderEditTest, AttachmentsAreEditedWithTheirRows) {
   EXPECT_NE(old, 0);
 }
 
-TEST_F(FolderEditTest, AnUpdateOfManyRowsChangesEachOnce) {
+TEST_F(FolderEditTest, ARedoneStoreIsNotRepeatedAfterARollback) {
+  const auto transactions = query<ITransactions>(workspace);
+  check(transactions->StartTransaction());
+  setHeights(trees, where(u"OBJECTID = 1"), 7);
+  check(transactions->AbortTransaction());
+  check(edit->StartEditing());
+  const auto row = getRow(trees, 1);
+  operate(edit, [&] {
+    setValue(row, kHeight, 10);
+    check(row->Store());
+  });
+  check(edit->UndoEditOperation());
+  check(edit->RedoEditOperation());
+  operate(edit, [&] { setHeights(trees, where(u"OBJECTID = 1"), 20); });
+  operate(edit, [&] { check(row->Store()); });  // has no changes of its own
+  EXPECT_EQ(count(trees, where(u"Height = 20")), 1);
+  check(edit->StopEditing(VARIANT_FALSE));
+}
+
+TEST_F(FolderEditTest, AnUpdateOfManyRowsReachesAll) {
   constexpr int32_t kRows = 2500;  // more than are in memory at a time
   const auto cursor = openInsert(trees);
   const auto buffer = newBuffer(trees, {{}, {}, {}, 3});
