@@ -420,6 +420,28 @@ TEST_F(FolderEditTest, ARedoneStoreIsNotRepeatedAfterARollback) {
   check(edit->StopEditing(VARIANT_FALSE));
 }
 
+TEST_F(FolderEditTest, ARedoDoesNotRestoreWhatATransactionInTheOperationTookBack) {
+  const auto transactions = query<ITransactions>(workspace);
+  check(edit->StartEditing());
+  const auto row = getRow(trees, 2);
+  Ref<ISelectionSet> selection;
+  operate(edit, [&] {
+    setHeights(trees, where(u"OBJECTID = 1"), 7);
+    check(transactions->StartTransaction());
+    setValue(row, kHeight, 10);
+    check(row->Store());
+    check(openInsert(trees)->InsertRow(newBuffer(trees, {{}, {}, {}, 3}).get(), nullptr));
+    check(trees->Select(nullptr, vornSelectionTypeIDs, vornSelectionOptionAll, nullptr, selection.out()));
+    check(transactions->AbortTransaction());
+  });
+  check(edit->UndoEditOperation());
+  check(edit->RedoEditOperation());
+  EXPECT_EQ(ask(*selection, &ISelectionSet::get_Count), count(trees));
+  operate(edit, [&] { check(row->Store()); });  // repeats the change that was taken back
+  EXPECT_EQ(count(trees, where(u"OBJECTID = 2 AND Height = 10")), 1);
+  check(edit->StopEditing(VARIANT_FALSE));
+}
+
 TEST_F(FolderEditTest, AnUpdateOfManyRowsReachesAll) {
   constexpr int32_t kRows = 2500;  // more than are in memory at a time
   const auto cursor = openInsert(trees);

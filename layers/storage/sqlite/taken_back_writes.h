@@ -10,40 +10,50 @@
 
 namespace vorn::storage {
 
+// The changes after the number `before`, up to `last`. Without memory to note them, they count as still made.
 class TakenBackWrites {
  public:
-  // The changes after the number `before`, up to `last`. Without memory, they count as still made.
+  // For good: by a rollback, or with an edit session or operation.
   void add(int64_t before, int64_t last) noexcept {
     if (last <= before) return;
-    // A range that starts at `last` is a later one.
-    const auto next = ranges_.erase(ranges_.lower_bound(before), ranges_.lower_bound(last));
-    if (next != ranges_.begin() && std::prev(next)->second == before)
-      std::prev(next)->second = last;  // many rollbacks in a row make one range
-    else
-      static_cast<void>(guard([&] { ranges_.emplace(before, last); }));
+    auto range = rolledBack_.upper_bound(before);
+    if (range != rolledBack_.begin() && std::prev(range)->second >= before)
+      --range;
+    else if (failed(guard([&] { range = rolledBack_.emplace(before, last).first; })))
+      return;
+    range->second = std::max(range->second, last);
+    // Ranges that overlap or touch become one, so that many rollbacks in a row cost nothing.
+    for (auto next = std::next(range); next != rolledBack_.end() && next->first <= range->second;
+         next = rolledBack_.erase(next))
+      range->second = std::max(range->second, next->second);
   }
-  // The same changes hold again after a redo. They may be part of a longer range; see add.
-  void remove(int64_t before, int64_t last) noexcept {
-    const auto next = ranges_.upper_bound(before);
-    if (last <= before || next == ranges_.begin()) return;
-    const auto range = std::prev(next);
-    const int64_t end = range->second;
-    if (range->first == before)
-      ranges_.erase(range);
-    else
-      range->second = std::min(end, before);
-    if (end > last) static_cast<void>(guard([&] { ranges_.emplace(last, end); }));
+  // Until a redo. A part may have been rolled back before; a redo does not restore that.
+  void undo(int64_t before, int64_t last) noexcept {
+    if (before < last) static_cast<void>(guard([&] { undone_.emplace(before, last); }));
   }
+  void redo(int64_t before) noexcept { undone_.erase(before); }
+
   bool contains(int64_t number) const noexcept { return lastHeld(number) != number; }
   // Returns the number of the last change up to this one that still holds, or 0.
   int64_t lastHeld(int64_t number) const noexcept {
-    for (auto range = ranges_.lower_bound(number); range != ranges_.begin() && (--range)->second >= number;)
-      number = range->first;
+    for (int64_t later = number + 1; number < later;) {
+      later = number;
+      number = lastOutside(undone_, lastOutside(rolledBack_, number));
+    }
     return number;
   }
 
  private:
-  std::map<int64_t, int64_t> ranges_;  // they don't overlap
+  using Ranges = std::map<int64_t, int64_t>;  // from the key, which is outside, to the value; they don't overlap
+
+  static int64_t lastOutside(const Ranges& ranges, int64_t number) noexcept {
+    for (auto range = ranges.lower_bound(number); range != ranges.begin() && (--range)->second >= number;)
+      number = range->first;
+    return number;
+  }
+
+  Ranges rolledBack_;
+  Ranges undone_;  // one for each operation
 };
 
 }  // namespace vorn::storage

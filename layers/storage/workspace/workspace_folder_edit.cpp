@@ -291,9 +291,9 @@ HRESULT WorkspaceFolderEdit::undoOrRedo(vornEditStep step, HRESULT (IWorkspaceEd
     take(step, openEditedTables());
     const auto& [before, last] = writesOfOperations_[isUndo ? done_ - 1 : done_];
     if (isUndo)
-      connection().takenBackWrites().add(before, last);
+      connection().takenBackWrites().undo(before, last);
     else
-      connection().takenBackWrites().remove(before, last);
+      connection().takenBackWrites().redo(before);
     done_ += isUndo ? -1 : 1;
     workspace().fire(event);
     return S_OK;
