@@ -59,7 +59,11 @@ Rows Connection::execute(const std::string& statement, const Parameters& paramet
   const Rows rows(result);
   const ExecStatusType status = PQresultStatus(result);
   if (status == PGRES_COMMAND_OK || status == PGRES_TUPLES_OK) {
-    removals_ += rows.command().starts_with("DELETE") || rows.command() == "ROLLBACK";
+    const std::string command = rows.command();
+    const bool isRollback = command == "ROLLBACK", isRemoval = command.starts_with("DELETE");
+    changes_.writes += isRemoval || command.starts_with("INSERT") || command.starts_with("UPDATE");
+    changes_.removals += isRemoval || isRollback;
+    changes_.rollbacks += isRollback;
     return rows;
   }
   const char* sqlState = PQresultErrorField(result, PG_DIAG_SQLSTATE);

@@ -63,15 +63,18 @@ class Connection {
   }
   // Runs a command that begins or ends a transaction or a savepoint, or that sets an option.
   void control(const std::string& command);
-  // Grows whenever this connection may have removed rows.
-  int removals() const { return removals_; }
+  // Each grows with the commands of this connection that may have done so.
+  struct Changes {
+    uint64_t writes = 0, removals = 0, rollbacks = 0;
+  };
+  const Changes& changes() const { return changes_; }
   bool isInTransaction() const { return PQtransactionStatus(connection_.get()) != PQTRANS_IDLE; }
 
  private:
   Rows execute(const std::string& statement, const Parameters& parameters);
 
   std::unique_ptr<PGconn, decltype(&PQfinish)> connection_;
-  int removals_ = 0;
+  Changes changes_;
 };
 
 // Returns the name of a table or column in quotes.

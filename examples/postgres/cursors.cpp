@@ -56,7 +56,7 @@ class Cursor final : public Object<ICursor> {
   const Condition condition_;
   const bool canWrite_;
   const Rows rows_;
-  const int removals_;  // before the cursor returned a row
+  const uint64_t removals_;  // before the cursor returned a row
   int next_ = 0;
   Ref<IRow> current_;
 };

@@ -1,6 +1,7 @@
 #include "table.h"
 
 #include <charconv>
+#include <chrono>
 
 #include <vorn/dataset_names.h>
 #include <vorn/selections.h>
@@ -260,6 +261,16 @@ HRESULT Table::get_Extent(IEnvelope** extent) noexcept {
     }
     check(answer(extent, bounds));
   });
+}
+
+// Other clients may write at any time, so no row that was read ahead is returned after more than a second.
+HRESULT Table::get_WriteCounts(TableWriteCounts* counts) noexcept {
+  if (!counts) return E_POINTER;
+  const auto now = std::chrono::steady_clock::now().time_since_epoch();
+  counts->rows = connection_->changes().writes;
+  counts->rollbacks = connection_->changes().rollbacks;
+  counts->others = std::chrono::floor<std::chrono::seconds>(now).count();
+  return S_OK;
 }
 
 // The name of a table consists of its own name and that of the workspace, so that it can be opened anywhere.

@@ -12,12 +12,15 @@
 #include <set>
 #include <vector>
 
+#include <vorn/write_counts.h>
+
 #include "filters.h"
 #include "unsupported.h"
 
 namespace postgres {
 
-class Table final : public Object<TableBase, DatasetBase, IGeoDataset, IClassRowWrite, TableWriteBase> {
+class Table final
+    : public Object<TableBase, DatasetBase, IGeoDataset, ITableWriteCounts, IClassRowWrite, TableWriteBase> {
  public:
   // Throws error::TableNotFound.
   Table(Ref<IWorkspace> workspace, std::shared_ptr<Connection> connection, std::string name);
@@ -31,7 +34,7 @@ class Table final : public Object<TableBase, DatasetBase, IGeoDataset, IClassRow
   int64_t insert(IRowBuffer& row, std::optional<int64_t> id = {});
   void remove(int64_t id);
   bool has(IRow& row) const;
-  int removals() const { return connection_->removals(); }
+  uint64_t removals() const { return connection_->changes().removals; }
 
   // --- IClass, IObjectClass and ITable ---
 
@@ -73,6 +76,10 @@ class Table final : public Object<TableBase, DatasetBase, IGeoDataset, IClassRow
     return answer(reference, reference_);
   }
   HRESULT get_Extent(IEnvelope** extent) noexcept override;
+
+  // --- ITableWriteCounts: sorted cursors read some rows ahead, and read them again if these counts have grown ---
+
+  HRESULT get_WriteCounts(TableWriteCounts* counts) noexcept override;
 
   // --- Called by rows that store or delete themselves ---
 

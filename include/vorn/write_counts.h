@@ -1,6 +1,10 @@
-// Lets a copy of a table's rows find out whether it is current, since not every write sends an event. Copies of a table
-// that does not count its writes are not used again: sorted rows are read one at a time, and joins search for the
-// related rows anew. Selections then depend on events alone, and do not notice a rollback that sends none.
+// Lets a copy of a table's rows find out whether it is current, since not every write sends an event.
+//
+// If a table does not count its writes, the rows that a sorted cursor has read ahead are trusted until the table sends
+// IObjectClassEvents, or its workspace IWorkspaceEditEvents. After a write without an event, the cursor may still
+// return them as they were: about a hundred rows, or a few thousand of a join. Other copies are not used again, so
+// joins search for the related rows anew. Selections depend on events alone, and do not notice a rollback that sends
+// none.
 #pragma once
 
 #include <vorn/unknown.h>
@@ -14,7 +18,8 @@ struct TableWriteCounts {
   uint64_t rows = 0;
   uint64_t rollbacks = 0;  // of the whole workspace; an undo is one
   // Grows when anything else may have changed the table: ExecuteSQL, another connection, or a schema change.
-  // For a view or a system table, it grows with every write to the workspace.
+  // For a view or a system table, it grows with every write to the workspace. A back end that does not notice the
+  // writes of other clients lets it grow with the time, for example every second.
   uint64_t others = 0;
   friend bool operator==(const TableWriteCounts&, const TableWriteCounts&) = default;
 };

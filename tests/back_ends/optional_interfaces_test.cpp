@@ -17,6 +17,7 @@
 #include <vorn/names.h>
 #include <vorn/record_sets.h>
 #include <vorn/selections.h>
+#include <vorn/table_sort.h>
 #include <vorn/validation.h>
 #include <vorn/workspace_connections.h>
 #include <vorn/write_counts.h>
@@ -161,8 +162,8 @@ const Claim kClaims[] = {
        return ask(*all, &ISelectionSet::get_Count) == 0;
      }},
     {"ITableWriteCounts",
-     "Selections keep rows whose creation is rolled back, and lose rows whose deletion is. A copy of rows is never "
-     "trusted, so sorting in memory and some joins take longer.",
+     "Selections keep rows whose creation is rolled back, and lose rows whose deletion is. After a write that sends no "
+     "event, a sorted cursor may still return some rows as they were. Some joins take longer.",
      ofTable<ITableWriteCounts>(),
      [](Site& site) {
        const auto transactions = query<ITransactions>(site.workspace);
@@ -179,6 +180,17 @@ const Claim kClaims[] = {
        EXPECT_EQ(ask(*all, &ISelectionSet::get_Count), 0);
        check(transactions->AbortTransaction());
        EXPECT_EQ(ask(*all, &ISelectionSet::get_Count) == 1, isCurrent);
+
+       insert(site.trees, {{}, point(1, 1), {}, 2});
+       const auto sort = create<ITableSort>(CLSID_TableSort);
+       check(sort->putref_Table(site.trees.get()));
+       check(sort->put_Fields(BString(u"Kind")));
+       check(query<ITableSortImpl>(sort)->put_AllowDatabaseSort(VARIANT_FALSE));
+       check(sort->Sort(nullptr));
+       const auto rows = ask(*sort, &ITableSort::get_Rows);
+       next(rows);
+       check(site.workspace->ExecuteSQL(BString(u"UPDATE Trees SET Kind = 3 WHERE Kind = 2")));
+       EXPECT_EQ(valueOf(next(rows), 3).lVal == 3, isCurrent);
        return isCurrent;
      }},
     {"IWorkspaceOpen", "The names of its tables cannot be opened.", ofWorkspace<IWorkspaceOpen>(),

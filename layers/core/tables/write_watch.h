@@ -1,10 +1,12 @@
-// Finds out whether a copy of a table's rows may still be used.
+// Finds out whether rows that were read from a table may have changed since.
 //
-//   WriteWatch watch(table);
+//   WriteWatch watch(writesOrEventsOf(table));
 //   watch.restart();
-//   rows = readAll(*table);
+//   rows = readSome(table);
 //   ...
 //   if (watch.mayHaveChanged()) ...  // read them again
+//
+// Functions throw on a failure.
 #pragma once
 
 #include <optional>
@@ -17,11 +19,14 @@
 
 namespace vorn {
 
-// A table that does not count its writes may have changed at any time. Functions throw on a failure.
+// Returns the table's own counts. If it does not count its writes, returns an object that counts its events and those
+// of its workspace. Some writes send no event, so use that only for rows that a cursor reads ahead and soon returns.
+Ref<ITableWriteCounts> writesOrEventsOf(ITable& table);
+
 class WriteWatch {
  public:
-  explicit WriteWatch(ITable* table) noexcept : counter_(query<ITableWriteCounts>(table)) {}
-  bool countsWrites() const noexcept { return counter_ != nullptr; }
+  // Without a counter, the table may have changed at any time.
+  explicit WriteWatch(Ref<ITableWriteCounts> counter) noexcept : counter_(std::move(counter)) {}
   // Call this before the rows are read.
   void restart() { known_ = counts(); }
   bool mayHaveChanged() const { return !known_ || known_ != counts(); }

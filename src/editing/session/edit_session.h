@@ -8,7 +8,7 @@ namespace vorn {
 
 class EditSession final : public Implements<EditSession, SessionEditing, Also<IDatasetEditImpl, IEditSession>,
                                             Also<IDatasetEdit, IEditSession>, SessionTable, Also<IClass, ITable>,
-                                            SessionUndoReport, SessionChanges, OwnedSession> {
+                                            SessionWriteCounts, SessionUndoReport, SessionChanges, OwnedSession> {
  public:
   static constexpr ClassInfo about{.clsid = CLSID_EditSession, .name = u"EditSession"};
 

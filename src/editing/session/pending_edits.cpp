@@ -465,6 +465,7 @@ void PendingEdits::continueFrom(PendingEdits& earlier) {
   if (table_.fields != earlier.table_.fields) earlier.history_.moveFields(table_.indexesOf(earlier.table_));
   delta_.takeLockOf(earlier.delta_);
   history_ = std::exchange(earlier.history_, {});
+  version_ = earlier.version_ + 1;
   report_ = std::move(earlier.report_);
 }
 
@@ -523,6 +524,7 @@ bool PendingEdits::drop() {
 // --- Other changes -------------------------------------------------------------------------------
 
 void PendingEdits::onStoredRowChanged(int64_t id) {
+  ++version_;
   const Ref<IRow> row = delta_.isLocked() && delta_.open() ? findRecord(id) : nullptr;
   const Ref<IRow> stored = row ? findStored(id) : nullptr;
   if (!stored) return;
@@ -533,13 +535,12 @@ void PendingEdits::onStoredRowChanged(int64_t id) {
   for (int32_t i = 0; i < table_.fieldCount; ++i)
     if (i != table_.oidField && !changed.contains(i)) current.emplace(i, values[i].value);
   delta_.write(*row, std::move(current), record.isDeleted, changed);
-  ++version_;
 }
 
 void PendingEdits::onStoredRowDeleted(int64_t id) {
+  ++version_;
   if (!delta_.isLocked() || !delta_.open()) return;
   removeRecords({&id, 1});
-  ++version_;
 }
 
 }  // namespace vorn

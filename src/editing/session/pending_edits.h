@@ -21,7 +21,8 @@ class PendingEdits {
   const EditedTable& table() const noexcept { return table_; }
   DeltaTable& delta() noexcept { return delta_; }
   const EditHistory& history() const noexcept { return history_; }
-  // Grows with every change of a record, so that a cursor can tell whether the records that it has read are current.
+  // Grows with every change of a record or a stored row that the session notices, so that a cursor can tell whether the
+  // rows that it has read are current.
   uint64_t version() const noexcept { return version_; }
   // Grows when this session removes records: by an undo, or at its end.
   uint64_t removals() const noexcept { return removals_; }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <vorn/edit_sessions.h>
+#include <vorn/write_counts.h>
 
 #include "editing/session/edit_cursors.h"
 #include "platform/component.h"
@@ -100,6 +101,13 @@ class SessionTable : public SessionEntry<SessionTable, ITable> {
   template <class Method, class... Arguments>
   HRESULT forward(Method method, Arguments... arguments) noexcept;
   HRESULT changeFields(HRESULT (ITable::*change)(IField*) noexcept, IField* field) noexcept;
+};
+
+// Counts each edit as a rollback, because the session sends no events. If the table does not count its writes, only
+// those are included for which it sends an event.
+class SessionWriteCounts : public SessionEntry<SessionWriteCounts, ITableWriteCounts> {
+ public:
+  HRESULT get_WriteCounts(TableWriteCounts* counts) noexcept override;
 };
 
 class SessionUndoReport : public SessionEntry<SessionUndoReport, ILastUndoRedoInfo> {

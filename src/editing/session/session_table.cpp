@@ -132,4 +132,13 @@ HRESULT SessionTable::Insert(VARIANT_BOOL buffered, ICursor** cursor) noexcept {
   });
 }
 
+HRESULT SessionWriteCounts::get_WriteCounts(TableWriteCounts* counts) noexcept {
+  RETURN_IF_FAILED(clearOut(counts));
+  return attempt<ITableWriteCounts>([&] {
+    const PendingEdits& pending = *edits();
+    if (const auto stored = query<ITableWriteCounts>(&pending.table().table)) check(stored->get_WriteCounts(counts));
+    counts->rollbacks += pending.version();
+  });
+}
+
 }  // namespace vorn

@@ -18,7 +18,9 @@ namespace {
 
 class GlobalIdStore final : public IdStore {
  public:
-  explicit GlobalIdStore(ITable* table) : table_(table), watch_(table) { check(create(CLSID_StringSet, set_)); }
+  explicit GlobalIdStore(ITable* table) : table_(table), watch_(query<ITableWriteCounts>(table)) {
+    check(create(CLSID_StringSet, set_));
+  }
   const Ref<IStringSet>& set() const noexcept { return set_; }
   Ref<IStringSetExport> exported() const noexcept { return query<IStringSetExport>(set_); }
 

@@ -18,7 +18,7 @@ namespace vorn::sorting {
 namespace {
 
 // A search returns a batch in the table's own order, so its rows wait in a map until their turn. If the table is
-// written meanwhile, they are read again. Without write counts, each row is read when its turn comes.
+// written meanwhile, they are read again.
 class SortedCursor final : public Implements<SortedCursor, ReadingCursor, When<FeatureCursor>> {
  public:
   static constexpr ClassInfo about{.name = u"SortedCursor"};
@@ -36,8 +36,7 @@ class SortedCursor final : public Implements<SortedCursor, ReadingCursor, When<F
     if (const auto spatial = query<ISpatialFilter>(filter_)) check(spatial->put_SearchOrder(vornSearchOrderAttribute));
     const auto bases = joins::baseTablesOf(table_);
     if (bases.size() > 1) mostIdsPerBatch_ = 4000;  // without an index, each search of a join reads all of a table
-    for (const Ref<ITable>& base : bases)
-      if (!watches_.emplace_back(base.get()).countsWrites()) idsPerBatch_ = mostIdsPerBatch_ = 1;
+    for (const Ref<ITable>& base : bases) watches_.emplace_back(writesOrEventsOf(*base));
   }
 
   // Both of these also implement IFeatureCursor's methods of the same name.
