@@ -19,7 +19,9 @@ Condition readFilter(IQueryFilter* filter, const Ref<ISpatialReference>& stored)
   check(filter->get_WhereClause(clause.out()));
   const auto sql = make<ISQLCheck>(CLSID_SQLCheck);
   if (!clause.empty()) {
-    check(sql->CheckWhereClause(clause));
+    if (failed(sql->CheckWhereClause(clause)))
+      throw Failure{error::InvalidSql,
+                    "The condition is invalid. It may contain no comment and no semicolon, and <> but not !=."};
     condition.where += " AND (" + utf8(clause.view()) + ")";
   }
   if (const auto more = query<IQueryFilterDefinition3>(filter)) {

@@ -86,6 +86,7 @@ class Table final
   HRESULT WriteRow(IRow* row) noexcept override;
   HRESULT WriteRowUnnoticed(IRow* row) noexcept override { return WriteRow(row); }
   HRESULT DeleteRow(IRow* row) noexcept override;
+  HRESULT WriteSet(ISet* rows) noexcept override;
   HRESULT DeleteSet(ISet* rows) noexcept override;
   HRESULT Reserved6() noexcept override { return E_NOTIMPL; }
   HRESULT Reserved7() noexcept override { return E_NOTIMPL; }

@@ -41,11 +41,10 @@ struct TableBase : ITable, IObjectClass {
   }
 };
 
-// Rows delete themselves with DeleteSet. Without the others, sets of shapes cannot be moved or rotated.
 struct TableWriteBase : ITableWrite {
-  HRESULT WriteSet(ISet*) noexcept override { return error::NotSupported; }
-  HRESULT MoveSet(ISet*, IUnknown*) noexcept override { return error::NotSupported; }
-  HRESULT RotateSet(ISet*, IUnknown*, double) noexcept override { return error::NotSupported; }
+  // The shapes of the rows have been moved or rotated already.
+  HRESULT MoveSet(ISet* rows, IUnknown*) noexcept override { return WriteSet(rows); }
+  HRESULT RotateSet(ISet* rows, IUnknown*, double) noexcept override { return WriteSet(rows); }
   HRESULT HandOverSet(ISet*) noexcept override { return error::NotSupported; }
 };
 

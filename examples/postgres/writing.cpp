@@ -26,6 +26,12 @@ int64_t idOf(IRow& row) {
   return id;
 }
 
+template <class Action>
+void forEach(ISet& rows, Action&& action) {
+  check(rows.Reset());
+  for (Ref<IUnknown> each; fetched(rows.Next(each.out()));) action(*query<IRow>(each));
+}
+
 }  // namespace
 
 HRESULT Table::CreateRow(IRow** row) noexcept {
@@ -126,13 +132,14 @@ HRESULT Table::WriteRow(IRow* row) noexcept {
 HRESULT Table::DeleteRow(IRow* row) noexcept {
   return attempt([&] { remove(idOf(*row)); });
 }
-HRESULT Table::DeleteSet(ISet* rows) noexcept {
+HRESULT Table::WriteSet(ISet* rows) noexcept {
   return attempt([&] {
-    connection_->changeAll([&] {
-      check(rows->Reset());
-      for (Ref<IUnknown> each; fetched(rows->Next(each.out()));) remove(idOf(*query<IRow>(each)));
-    });
+    connection_->changeAll([&] { forEach(*rows, [&](IRow& row) { check(WriteRow(&row)); }); });
+    forEach(*rows, [](IRow& row) { check(query<IRowImpl>(&row)->OnStored()); });
   });
+}
+HRESULT Table::DeleteSet(ISet* rows) noexcept {
+  return attempt([&] { connection_->changeAll([&] { forEach(*rows, [&](IRow& row) { remove(idOf(row)); }); }); });
 }
 
 HRESULT Table::UpdateSearchedRows(IQueryFilter* filter, IRowBuffer* buffer) noexcept {
