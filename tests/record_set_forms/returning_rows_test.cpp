@@ -24,7 +24,7 @@ Ref<ITable> visitsIn(const Ref<IWorkspace>& workspace) {
 void append(const Ref<ICursor>& rows, const Ref<ITable>& table) {
   const auto cursor = openInsert(table);
   while (const auto row = next(rows)) EXPECT_EQ(cursor->InsertRow(row.get(), Variant().out()), S_OK) << lastError();
-  EXPECT_EQ(cursor->Flush(), S_OK);
+  EXPECT_TRUE(succeeded(cursor->Flush())) << lastError();
 }
 
 Snapshot withoutIds(Snapshot rows) {
@@ -91,22 +91,47 @@ TEST_F(RecordSetFormsTest, AFieldCheckerKeepsTheNamesThatTheTargetAccepts) {
   EXPECT_TRUE(sameRows(snapshotOf(copy), snapshotOf(table)));
 }
 
-// The fields of a saved join have other names than those of the join.
+// The fields of a saved join have other names than those of the join. One that keeps its name says nothing about them.
+TEST_F(RecordSetFormsTest, TheRowsOfAJoinReturnToItsCopyAndBack) {
+  const auto source =
+      newTable(scratch, u"Joined",
+               newFields({newField(u"ID", vornFieldTypeOID), newField(u"T.Name", vornFieldTypeString),
+                          newField(u"max(N)", vornFieldTypeInteger), newField(u"max_N_", vornFieldTypeInteger)}));
+  const Snapshot::value_type original{{u"T_Name", u"Oak"}, {u"max(N)", 7}, {u"max_N_", 8}},
+      row{{u"T_Name", u"Oak"}, {u"max_N_1", 7}, {u"max_N_", 8}};
+  const auto file = newWorkspace(folder.file("folder.db"), CLSID_FolderWorkspaceFactory);
+  for (const auto& target : {workspace, file}) {
+    check(source->DeleteSearchedRows(nullptr));
+    insert(source, {{}, u"Oak", 7, 8});
+    Ref<ITable> saved;
+    ASSERT_EQ(recordSetOf(source)->SaveAsTable(target.get(), BString(u"Saved"), saved.out()), S_OK) << lastError();
+    append(search(source), saved);
+    const auto session = query<IWorkspaceEdit>(target);
+    check(session->StartEditing());
+    append(search(source), saved);
+    check(session->StopEditing(VARIANT_TRUE));
+    EXPECT_TRUE(sameRows(withoutIds(snapshotOf(saved)), {row, row, row}));
+    append(search(saved), source);
+    EXPECT_TRUE(sameRows(withoutIds(snapshotOf(source)), {original, original, original, original}));
+  }
+  check(query<IDataset>(source)->Delete());
+}
+
 TEST_F(RecordSetFormsTest, ARowWithoutAnyFieldOfTheTableIsRefused) {
   const auto source = seededTable(scratch, u"Joined", {.rows = 1, .hasShape = false, .hasJoinedNames = true});
   const auto file = newWorkspace(folder.file("folder.db"), CLSID_FolderWorkspaceFactory);
   for (const auto& target : {workspace, file}) {
-    Ref<ITable> saved;
-    ASSERT_EQ(recordSetOf(source)->SaveAsTable(target.get(), BString(u"Saved"), saved.out()), S_OK) << lastError();
+    const auto other = newTable(
+        target, u"Other", newFields({newField(u"ID", vornFieldTypeOID), newField(u"Small", vornFieldTypeString)}));
     const auto rows = search(source);
     const auto row = next(rows);
     const auto session = query<IWorkspaceEdit>(target);
     for (const bool isEditing : {false, true}) {
       if (isEditing) check(session->StartEditing());
-      const auto cursor = openInsert(saved);
+      const auto cursor = openInsert(other);
       EXPECT_EQ(cursor->InsertRow(row.get(), Variant().out()), error::FieldNotFound);
       EXPECT_NE(lastError().find("T.Small, T.Whole"), std::string::npos);
-      EXPECT_EQ(snapshotOf(saved).size(), 1u);
+      EXPECT_EQ(snapshotOf(other).size(), 0u);
     }
     check(session->StopEditing(VARIANT_FALSE));
   }

@@ -10,6 +10,7 @@
 #include "core/schema/field_lookup.h"
 #include "core/schema/field_types.h"
 #include "core/schema/stored_values.h"
+#include "core/schema/valid_names.h"
 #include "core/tables/row_factory.h"
 #include "framework/cloning/cloning.h"
 #include "framework/collections/list_size.h"
@@ -37,6 +38,24 @@ int32_t findUnmappedField(IFields& target, std::u16string_view name, const Field
   return -1;
 }
 
+// Maps the fields that one of the two collections has renamed, as the new table of a join does.
+void mapRenamedFields(IFields& source, IFields& target, FieldMap& map) {
+  std::vector<bool> isMapped(ask(target, &IFields::get_FieldCount));
+  for (const int32_t to : map)
+    if (to != -1) isMapped[to] = true;
+  if (!std::ranges::count(map, -1) || !std::ranges::count(isMapped, false)) return;
+  const std::vector<std::u16string> newNames = namesInNewTable(source), newTargetNames = namesInNewTable(target);
+  const auto isNamed = [](IFields& fields, size_t field, const std::u16string& name) {
+    return FoldCaseEqual()(ask(*fieldAt(fields, static_cast<int32_t>(field)), &IField::get_Name).view(), name);
+  };
+  for (size_t from = 0; from < map.size(); ++from)
+    for (size_t to = 0; to < isMapped.size() && map[from] == -1; ++to)
+      if (!isMapped[to] && (isNamed(target, to, newNames[from]) || isNamed(source, from, newTargetNames[to]))) {
+        map[from] = static_cast<int32_t>(to);
+        isMapped[to] = true;
+      }
+}
+
 }  // namespace
 
 FieldMap mapFieldsByName(IFields& source, IFields& target) {
@@ -50,27 +69,41 @@ FieldMap mapFieldsByName(IFields& source, IFields& target) {
     const bool isTaken = to != -1 && std::ranges::count(map, to);
     map[from] = name.empty() || isTaken ? findUnmappedField(target, name.view(), map) : to;
   }
+  mapRenamedFields(source, target, map);
   return map;
 }
 
-void requireCommonField(IFields& ofRow, IFields& ofTable) {
-  if (&ofRow == &ofTable) return;
+void completeRowMap(IFields& ofRow, IFields& ofTable, FieldMap& map) {
+  const int32_t shape = firstIndexOfType(ofRow, vornFieldTypeGeometry);
+  const int32_t tableShape = shape == -1 ? -1 : firstIndexOfType(ofTable, vornFieldTypeGeometry);
+  if (tableShape != -1 && map[shape] == -1 && !std::ranges::count(map, tableShape)) map[shape] = tableShape;
+
   // Ids and measures have usual names, and say nothing about the other fields.
   const auto isOrdinary = [](IField& field) {
     return !isIdType(ask(field, &IField::get_Type)) && ask(field, &IField::get_Editable);
   };
   const auto isShape = [](IField& field) { return ask(field, &IField::get_Type) == vornFieldTypeGeometry; };
   std::u16string missing;
-  for (int32_t i = 0, count = ask(ofRow, &IFields::get_FieldCount); i < count; ++i) {
+  for (int32_t i = 0; i < std::ssize(map); ++i) {
     const Ref<IField> field = fieldAt(ofRow, i);
     if (!isOrdinary(*field)) continue;
-    const BString name = ask(*field, &IField::get_Name);
-    if (fieldIndexOf(ofTable, name.view()) >= 0) return;
-    if (!isShape(*field)) missing.append(missing.empty() ? u"" : u", ").append(name.view());
+    if (map[i] != -1) return;
+    if (!isShape(*field)) missing.append(missing.empty() ? u"" : u", ").append(ask(*field, &IField::get_Name).view());
   }
   for (int32_t i = 0, count = missing.empty() ? 0 : ask(ofTable, &IFields::get_FieldCount); i < count; ++i)
     if (const Ref<IField> field = fieldAt(ofTable, i); isOrdinary(*field) && !isShape(*field))
       throw Failure(error::FieldNotFound, u"The table has none of the row's fields: " + missing);
+}
+
+FieldMap mapRowToTable(IFields& ofRow, IFields& ofTable) {
+  FieldMap map;
+  if (&ofRow == &ofTable) {
+    check(FdaCoreUtil::SetupIdentityFieldMap(&ofTable, map));
+  } else {
+    map = mapFieldsByName(ofRow, ofTable);
+    completeRowMap(ofRow, ofTable, map);
+  }
+  return map;
 }
 
 FieldMap composed(FieldMap first, const FieldMap& second) {

@@ -12,11 +12,16 @@ namespace vorn {
 // For each source field, the index of the target field, or -1 to skip the field.
 using FieldMap = std::vector<int32_t>;
 
-// Matches fields by name, ignoring case. Throws on a failure.
+// Matches fields by name, ignoring case. A field without a partner of its own name gets the one whose name a new table
+// would have made of it, or the other way round: the Trees.Height of a join is the Trees_Height of its copy. Everything
+// that copies values between different fields matches them with this function. Throws on a failure.
 FieldMap mapFieldsByName(IFields& source, IFields& target);
-// Call this before a row is inserted into a table of other fields. Throws error::FieldNotFound if the row has ordinary
-// fields and the table has, too, but none of them in common: all values would be lost.
-void requireCommonField(IFields& ofRow, IFields& ofTable);
+// Matches the fields of a row to those of the table that it is inserted into. A table has only one shape, which may
+// have another name there. Throws error::FieldNotFound if the row has ordinary fields and the table has, too, but none
+// of them in common: all values would be lost.
+FieldMap mapRowToTable(IFields& ofRow, IFields& ofTable);
+// The same, for a row whose fields were matched by name before.
+void completeRowMap(IFields& ofRow, IFields& ofTable, FieldMap& map);
 // Follows the first map, and then the second.
 FieldMap composed(FieldMap first, const FieldMap& second);
 

@@ -15,6 +15,7 @@
 #include "core/schema/column_lookup.h"
 #include "core/schema/field_lookup.h"
 #include "core/schema/field_types.h"
+#include "core/schema/valid_names.h"
 #include "core/sql/sql.h"
 #include "core/workspace/workspaces.h"
 #include "framework/cloning/cloning.h"
@@ -167,14 +168,10 @@ void correctNames(IFields& fields, IWorkspace& workspace) {
   Ref<IEnumFieldError> errors;
   Ref<IFields> corrected;
   check(checker->Validate(&fields, errors.out(), corrected.out()));
-  for (int32_t i = 0, count = ask(fields, &IFields::get_FieldCount); i < count; ++i) {
-    const Ref<IField> field = fieldAt(fields, i);
-    const BString name = ask(*fieldAt(*corrected, i), &IField::get_Name);
-    if (ask(*field, &IField::get_Name).view() == name.view()) continue;
-    const auto copy = queryOrThrow<IFieldEdit>(cloneObject(field.get()));
-    check(copy->put_Name(name));
-    check(queryOrThrow<IFieldsEdit>(&fields)->putref_Field(i, copy.get()));
-  }
+  std::vector<std::u16string> names;
+  for (int32_t i = 0, count = ask(fields, &IFields::get_FieldCount); i < count; ++i)
+    names.push_back(ask(*fieldAt(*corrected, i), &IField::get_Name).str());
+  renameFields(fields, names);
 }
 
 std::vector<vornFieldType> typesOf(IFields& fields) {
@@ -358,14 +355,21 @@ void acceptForeignValues(ITable& source, IFields& fields, const FieldMap& map) {
 }
 
 Ref<ITable> createWithCorrectNames(IFields& fields, IWorkspace& workspace, const std::function<Ref<ITable>()>& create) {
-  try {
-    return create();
-  } catch (const Failure& failure) {
-    const HRESULT result = failure.result;
-    if (result != error::InvalidFieldName && result != error::FieldNameIsKeyword && result != error::FieldExists) throw;
-  }
-  static_cast<void>(SetErrorInfo(0, nullptr));
-  correctNames(fields, workspace);
+  const auto createUnlessNamesAreRefused = [&]() -> Ref<ITable> {
+    try {
+      return create();
+    } catch (const Failure& failure) {
+      const HRESULT result = failure.result;
+      if (result != error::InvalidFieldName && result != error::FieldNameIsKeyword && result != error::FieldExists)
+        throw;
+    }
+    static_cast<void>(SetErrorInfo(0, nullptr));
+    return {};
+  };
+  if (Ref<ITable> table = createUnlessNamesAreRefused()) return table;
+  renameFields(fields, namesInNewTable(fields));
+  if (Ref<ITable> table = createUnlessNamesAreRefused()) return table;
+  correctNames(fields, workspace);  // a back end may have rules of its own
   return create();
 }
 
@@ -378,21 +382,23 @@ void refuseNewTable(ITable& table, std::u16string_view name) {
 FieldMap locateInNewTable(IFields& fields, ITable& table) {
   const Ref<IFields> created = ask(table, &ITable::get_Fields);
   const FieldMap named = mapFieldsByName(fields, *created);
-  if (!std::ranges::count(named, -1)) return named;
-
-  const std::vector<vornFieldType> types = typesOf(fields), createdTypes = typesOf(*created);
   FieldMap map = named;
-  if (const int32_t missing = mapByType(types, createdTypes, true, map); missing >= 0) {
-    map = named;
-    if (mapByType(types, createdTypes, false, map) >= 0)
-      throw Failure(error::FieldNotFound, ask(*fieldAt(fields, missing), &IField::get_Name).str());
+  if (std::ranges::count(named, -1)) {
+    const std::vector<vornFieldType> types = typesOf(fields), createdTypes = typesOf(*created);
+    if (const int32_t missing = mapByType(types, createdTypes, true, map); missing >= 0) {
+      map = named;
+      if (mapByType(types, createdTypes, false, map) >= 0)
+        throw Failure(error::FieldNotFound, ask(*fieldAt(fields, missing), &IField::get_Name).str());
+    }
   }
+  std::vector<std::u16string> names;
   for (int32_t i = 0; i < std::ssize(map); ++i) {
+    names.push_back(ask(*fieldAt(fields, i), &IField::get_Name).str());
     if (map[i] == -1) continue;
-    const auto renamed = queryOrThrow<IFieldEdit>(cloneObject(fieldAt(fields, i).get()));
-    check(renamed->put_Name(ask(*fieldAt(*created, map[i]), &IField::get_Name)));
-    check(queryOrThrow<IFieldsEdit>(&fields)->putref_Field(i, renamed.get()));
+    const std::u16string name = ask(*fieldAt(*created, map[i]), &IField::get_Name).str();
+    if (!FoldCaseEqual()(names.back(), name)) names.back() = name;
   }
+  renameFields(fields, names);
   return map;
 }
 

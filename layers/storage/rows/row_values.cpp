@@ -15,7 +15,7 @@ const VARIANT& RowValues::value(int field) const noexcept {
   return slot ? slot->value : none;
 }
 
-Ref<IField> RowValues::sourceOf(int field) const { return fieldNamed(*given_, table_->fields[field].name); }
+Ref<IField> RowValues::sourceOf(int field) const { return fieldAt(*given_, indexInRow_[field]); }
 
 void RowValues::read(IRowBuffer& buffer) {
   const auto row = query<IRowSetup>(&buffer);
@@ -51,22 +51,16 @@ void RowValues::copy(IRowBuffer& buffer) {
   slotCount_ = count;
 }
 
-// Fields are matched by name, because the buffer may predate a schema change or belong to another table. A class has
-// only one shape, which may have another name there: a field checker changes it for a folder workspace.
+// The buffer may predate a schema change or belong to another table.
 void RowValues::matchFields(IFields& fields, std::span<const int32_t> slotOfField) {
-  requireCommonField(fields, *table_->fieldObjects);
+  const FieldMap map = mapRowToTable(fields, *table_->fieldObjects);
   given_ = &fields;
+  indexInRow_.assign(table_->fields.size(), -1);
   slotOfField_.assign(table_->fields.size(), -1);
-  for (size_t i = 0; i < table_->fields.size(); ++i) {
-    auto same = static_cast<int32_t>(i);
-    if (&fields != table_->fieldObjects.get()) {
-      check(fields.FindField(BString(table_->fields[i].name), &same));
-      if (same < 0 && std::cmp_equal(i, table_->shape)) same = firstIndexOfType(fields, vornFieldTypeGeometry);
-    }
-    if (slotOfField.empty())
-      slotOfField_[i] = same;
-    else if (same >= 0 && std::cmp_less(same, slotOfField.size()))
-      slotOfField_[i] = slotOfField[same];
+  for (int i = 0; i < std::ssize(map); ++i) {
+    if (map[i] == -1) continue;
+    indexInRow_[map[i]] = i;
+    slotOfField_[map[i]] = slotOfField.empty() ? i : slotOfField[i];
   }
 }
 

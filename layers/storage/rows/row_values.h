@@ -37,6 +37,7 @@ class RowValues {
   const std::shared_ptr<const TableSchema> table_;
   Ref<IFields> given_;            // those of the buffer
   Ref<IFields> fields_;           // the collection that slotOfField_ was computed for, or null
+  std::vector<int> indexInRow_;   // of each field; -1 if the buffer lacks it
   std::vector<int> slotOfField_;  // -1 if the buffer lacks the field
   const RowValueSlot* slots_ = nullptr;
   int slotCount_ = 0;

@@ -327,7 +327,7 @@ HRESULT EditInsertCursor::insert(IRowBuffer* buffer, VARIANT* oid, bool keepsGlo
   if (!buffer) return E_POINTER;
   return attempt<ICursor>([&] {
     requireValid();
-    requireCommonField(*ask(*buffer, &IRowBuffer::get_Fields), *fields());
+    mapRowToTable(*ask(*buffer, &IRowBuffer::get_Fields), *fields());  // refuses a row of other fields
     Variant id;
     TransactedChange change(edits_->table().workspace);
     notices_.onInserting(*buffer);

@@ -10,6 +10,7 @@
 #include "core/relationships/relationship_ends.h"
 #include "core/schema/field_lookup.h"
 #include "core/sql/sql.h"
+#include "core/tables/row_copy.h"
 #include "core/tables/searches.h"
 #include "editing/session/pending_edits.h"
 #include "platform/answer.h"
@@ -113,11 +114,14 @@ void requireUnique(PendingEdits& edits, int64_t id, const FieldValues& changes, 
 
 StoredValues requireUnique(PendingEdits& edits, IRowBuffer& row) {
   StoredValues outdated;
-  for (const UniqueKey& key : uniqueKeysOf(edits.table())) {
+  const std::vector<UniqueKey> keys = uniqueKeysOf(edits.table());
+  if (keys.empty()) return outdated;
+  const FieldMap map = mapRowToTable(*ask(row, &IRowBuffer::get_Fields), *edits.table().fields);
+  for (const UniqueKey& key : keys) {
     FieldValues wanted;
     for (const int32_t field : key) {
-      const int32_t index = edits.table().indexIn(row, field);
-      wanted.emplace(field, index < 0 ? Variant() : valueAt(row, index));
+      const auto place = std::ranges::find(map, field);
+      wanted.emplace(field, place == map.end() ? Variant() : valueAt(row, static_cast<int32_t>(place - map.begin())));
     }
     int64_t id = 0;
     const IdSet holders = findOutdated(edits, std::nullopt, wanted);

@@ -27,21 +27,12 @@ int64_t toId(const Variant& value) {
   return id.llVal;
 }
 
-// Returns where `given` has a field of `wanted`, or -1. Fields but the shape are matched by name, because the buffer
-// may predate a schema change or belong to another table.
-int32_t placeOf(int32_t index, IFields& wanted, IFields& given) {
-  if (&given == &wanted) return index;
-  const Ref<IField> field = fieldAt(wanted, index);
-  const int32_t same = fieldIndexOf(given, ask(*field, &IField::get_Name).view());
-  const bool isShape = ask(*field, &IField::get_Type) == vornFieldTypeGeometry;
-  return same < 0 && isShape ? firstIndexOfType(given, vornFieldTypeGeometry) : same;
-}
-
 // Returns the buffer's value for a field of the table, or VT_EMPTY if either has no such field.
 Variant valueForTable(IRowBuffer& buffer, ITable& table, int32_t index) {
   if (index < 0) return {};
-  const int32_t place = placeOf(index, *ask(table, &ITable::get_Fields), *ask(buffer, &IRowBuffer::get_Fields));
-  return place < 0 ? Variant() : valueAt(buffer, place);
+  const FieldMap map = mapRowToTable(*ask(buffer, &IRowBuffer::get_Fields), *ask(table, &ITable::get_Fields));
+  const auto place = std::ranges::find(map, index);
+  return place == map.end() ? Variant() : valueAt(buffer, static_cast<int32_t>(place - map.begin()));
 }
 
 // Projects the buffer's shape to the spatial reference of the class that the buffer was created for.
@@ -128,13 +119,13 @@ class ObjectCursor final : public Implements<ObjectCursor, IObjectCursorImpl, Cu
   HRESULT insert(IRowBuffer* buffer, Keep keep, VARIANT* oid) noexcept;
   Ref<IRow> makeRow(IRowBuffer* buffer, Keep keep, bool& isStored);
   int64_t insertRecord(IRowBuffer* buffer, Keep keep);
-  void copyValues(IRowBuffer* from, IRow* to);
+  void copyValues(IRowBuffer* from, IRow* to, const FieldMap& map);
 
   Ref<ITable> table_;
   Ref<ICursor> search_;   // null in insert mode
   Ref<IRow> current_;     // the row that NextRow returned last
   Ref<ICursor> records_;  // the table's direct insert cursor, opened on first use
-  int32_t fieldCount_ = 0, oidField_ = -1, globalIdField_ = -1;
+  int32_t oidField_ = -1, globalIdField_ = -1;
 };
 
 HRESULT ObjectCursor::Setup(ITable* table, VARIANT_BOOL forUpdate, IQueryFilter* filter) noexcept {
@@ -146,7 +137,6 @@ HRESULT ObjectCursor::Setup(ITable* table, VARIANT_BOOL forUpdate, IQueryFilter*
   offerFeaturesOf(table);
   RETURN_IF_FAILED(guard([&] {
     const Ref<IFields> fields = ask(*table, &ITable::get_Fields);
-    fieldCount_ = ask(*fields, &IFields::get_FieldCount);
     oidField_ = objectIdIndexOf(*fields);
     globalIdField_ = firstIndexOfType(*fields, vornFieldTypeGlobalID);
     if (!forUpdate) return;
@@ -189,11 +179,11 @@ HRESULT ObjectCursor::insert(IRowBuffer* buffer, Keep keep, VARIANT* oid) noexce
     // Read the flag first, because projecting the buffer's shape may clear it.
     const auto tracking = query<IRowReplicaTracking>(buffer);
     const bool isUnchanged = tracking && ask(*tracking, &IRowReplicaTracking::get_IsUnchanged);
-    requireCommonField(*ask(*buffer, &IRowBuffer::get_Fields), *ask(*table_, &ITable::get_Fields));
+    const FieldMap map = mapRowToTable(*ask(*buffer, &IRowBuffer::get_Fields), *ask(*table_, &ITable::get_Fields));
     row = makeRow(buffer, keep, isStored);
     copyOwnerFlags(buffer, row.get());
     projectToOwnClass(buffer);
-    copyValues(buffer, row.get());
+    copyValues(buffer, row.get(), map);
     if (isUnchanged) {
       if (const auto newTracking = query<IRowReplicaTracking>(row)) check(newTracking->MarkUnchanged());
       check(tracking->ClearUnchanged());
@@ -252,17 +242,16 @@ int64_t ObjectCursor::insertRecord(IRowBuffer* buffer, Keep keep) {
 }
 
 // Copies the buffer's values to the row, and returns the row's new ids to the buffer.
-void ObjectCursor::copyValues(IRowBuffer* from, IRow* to) {
+void ObjectCursor::copyValues(IRowBuffer* from, IRow* to, const FieldMap& map) {
   const auto target = query<IRowBufferImpl>(to);
   if (!target) throw Failure(E_NOINTERFACE);
   const auto feature = query<IFeatureBufferImpl>(to);
   int32_t shapeField = -1;
   if (feature) check(feature->get_ShapeFieldIndex(&shapeField));
   const Ref<IFields> given = ask(*from, &IRowBuffer::get_Fields), wanted = ask(*to, &IRowBuffer::get_Fields);
-  for (int32_t index = 0; index < fieldCount_; ++index) {
-    if (index == oidField_ || index == globalIdField_) continue;
-    const int32_t place = placeOf(index, *wanted, *given);
-    if (place < 0) continue;
+  for (int32_t place = 0; place < std::ssize(map); ++place) {
+    const int32_t index = map[place];
+    if (index == -1 || index == oidField_ || index == globalIdField_) continue;
     if (Variant value = valueAt(*from, place); value.vt != VT_EMPTY) {
       if (value.vt == VT_DATE && ask(*fieldAt(*wanted, index), &IField::get_Type) == vornFieldTypeString)
         value = stringOfDate(value.date, *fieldAt(*given, place));

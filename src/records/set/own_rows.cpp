@@ -6,6 +6,7 @@
 #include <vorn/errors.h>
 #include <vorn/workspace_connections.h>
 
+#include "core/schema/field_lookup.h"
 #include "core/schema/field_types.h"
 #include "core/schema/shared_fields.h"
 #include "core/tables/table_copy.h"
@@ -61,26 +62,16 @@ void followMove(IRow& row, int64_t id) noexcept {
 // that they have in the stored table.
 FieldMap mapRow(IFields& ofRow, IFields& fields, IFields& columns) {
   FieldMap map = mapFieldsByName(ofRow, fields);
-  const auto matchOthers = [&](const FieldMap& found) {
+  if (&columns != &fields) {
+    const FieldMap stored = mapFieldsByName(ofRow, columns);
     for (size_t i = 0; i < map.size(); ++i)
-      if (map[i] == -1 && !std::ranges::count(map, found[i])) map[i] = found[i];
-  };
-  if (&columns != &fields) matchOthers(mapFieldsByName(ofRow, columns));
-  if (std::ranges::count(map, -1)) {
-    // The record set may have given the Trees.Height of a join a valid name.
-    const Ref<IFields> renamed = copyOfFields(ofRow);
-    makeNamesValid(*renamed, *createOrThrow<IPropertySet>(CLSID_PropertySet));
-    matchOthers(mapFieldsByName(*renamed, fields));
+      if (map[i] == -1 && !std::ranges::count(map, stored[i])) map[i] = stored[i];
   }
-  const FieldRoles from(ofRow), to(fields);
-  for (const auto& [source, target] : {std::pair(from.oid, to.oid), std::pair(from.shape, to.shape)})
-    if (source != -1 && target != -1 && map[source] == -1 && !std::ranges::count(map, target)) map[source] = target;
-  bool hasCommonField = false;
-  for (int32_t i = 0; i < std::ssize(map); ++i) {
-    if (map[i] == to.oid && i != from.oid) map[i] = -1;  // an ordinary field with the name of the ObjectID
-    hasCommonField |= map[i] != -1 && !isIdType(ask(*fieldAt(ofRow, i), &IField::get_Type));
-  }
-  if (!hasCommonField) requireCommonField(ofRow, fields);
+  const int32_t id = objectIdIndexOf(ofRow), ownId = objectIdIndexOf(fields);
+  if (id != -1 && ownId != -1 && map[id] == -1 && !std::ranges::count(map, ownId)) map[id] = ownId;
+  for (int32_t i = 0; i < std::ssize(map); ++i)
+    if (map[i] == ownId && i != id) map[i] = -1;  // an ordinary field with the name of the ObjectID
+  completeRowMap(ofRow, fields, map);
   return map;
 }
 
