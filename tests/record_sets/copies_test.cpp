@@ -1,10 +1,12 @@
 #include <numeric>
 
+#include <vorn/joined_tables.h>
 #include <vorn/selections.h>
 #include <vorn/validation.h>
 
 #include "core/tables/row_pump.h"
 #include "record_sets/record_set_fixture.h"
+#include "relationships/relations.h"
 #include "selections/wrapped_table.h"
 
 namespace vorn::stored {
@@ -245,6 +247,53 @@ TEST_F(RecordSetCopyTest, ACopyHasTheSelectedFieldsAndTheOutputSystemAndKeepsThe
   Ref<IDomain> untouched;
   check(query<IWorkspaceDomains>(other)->get_DomainByName(BString(u"Kind"), untouched.out()));
   EXPECT_EQ(meaningOf(untouched, 1), u"B");
+}
+
+// A subtype has its own names for the codes of a field. Where the subtypes are missing, the codes have none.
+TEST_F(RecordSetCopyTest, CodesNeverGetTheNamesOfAnotherSubtype) {
+  const auto species = newField(u"Species", vornFieldTypeInteger);
+  check(species->putref_Domain(newCodes(u"Any", {1, 2}, vornFieldTypeInteger).get()));
+  const auto trees = newTable(workspace, u"Trees",
+                              newFields({newField(u"ID", vornFieldTypeOID), newField(u"Kind", vornFieldTypeInteger),
+                                         species, newField(u"Code", vornFieldTypeInteger)}));
+  int32_t id = 0;
+  const auto needles = newCodes(u"Needles", {2, 1}, vornFieldTypeInteger);
+  check(query<IWorkspaceDomains>(workspace)->AddDomain(needles.get(), &id));
+  const auto subtypes = query<IClassSubtypes>(trees);
+  check(subtypes->put_SubtypeFieldName(BString(u"Kind")));
+  for (const int32_t code : {1, 2}) check(subtypes->AddSubtype(code, BString(u"S")));
+  check(subtypes->putref_Domain(2, BString(u"Species"), needles.get()));
+  insert(trees, {{}, 2, 1, 5});
+
+  const auto domainOf = [](const Ref<ITable>& table, const char16_t* field = u"Species") {
+    return ask(*fieldOf(table, field), &IField::get_Domain);
+  };
+  const auto parks =
+      newTable(workspace, u"Parks",
+               newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"Code", vornFieldTypeInteger)}));
+  Ref<IRelQueryTable> joined;
+  check(create<IRelQueryTableFactory>(CLSID_RelQueryTableFactory)
+            ->OpenEx(newRelation(parks, trees,
+                                 {.name = u"ParkTrees", .originPrimaryKey = u"Code", .originForeignKey = u"Code"})
+                         .get(),
+                     VARIANT_FALSE, nullptr, nullptr, BString(), VARIANT_FALSE, VARIANT_FALSE, VARIANT_FALSE,
+                     joined.out()));
+  EXPECT_FALSE(domainOf(query<ITable>(joined), u"Trees.Species"));
+  const auto detached = recordSetOf(trees);
+  check(detached->Detach());
+  const auto files = newWorkspace(folder.file("files.db"), CLSID_FolderWorkspaceFactory);
+  for (const auto& target : {workspace, files}) {
+    EXPECT_FALSE(domainOf(save(detached, target, u"Detached")));
+    EXPECT_FALSE(domainOf(save(cloneOf(recordSetOf(trees)), target, u"Cloned")));
+    EXPECT_FALSE(domainOf(save(recordSetOf(trees, where(u"", u"Species")), target, u"Part")));
+    for (const auto& filter : {Ref<IQueryFilter>(), where(u"", u"Kind,Species")}) {
+      const auto copy = save(recordSetOf(trees, filter), target, filter ? u"Selected" : u"Whole");
+      EXPECT_EQ(meaningOf(domainOf(copy), 1), u"A");
+      Ref<IDomain> ofSubtype;
+      check(query<IClassSubtypes>(copy)->get_Domain(2, BString(u"Species"), ofSubtype.out()));
+      EXPECT_EQ(meaningOf(ofSubtype, 1), u"B");
+    }
+  }
 }
 
 // The rows pass through a table in the scratch workspace.

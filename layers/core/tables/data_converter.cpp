@@ -47,6 +47,7 @@ void convertInto(IWorkspace& workspace, ITable& source, IQueryFilter* filter, IF
   const CopyPlan plan = planWithObjectId(source, filter, given);
   ensureObjectId(*plan.fields);
   AtomicChange change(&workspace);
+  removeSubtypeDomains(source, *plan.fields, plan.map, Subtypes::Copied);
   renameTakenDomains(*plan.fields, workspace);
   acceptForeignValues(source, *plan.fields, plan.map);
   // A caller who has chosen the names learns that one is refused.

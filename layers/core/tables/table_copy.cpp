@@ -103,6 +103,13 @@ bool holdsSubtypeCodes(IField& field) {
   return type == vornFieldTypeSmallInteger || type == vornFieldTypeInteger;
 }
 
+// Returns null if the table has no subtypes.
+Ref<IClassSubtypes> subtypesOf(ITable& table) {
+  const auto subtypes = query<IClassSubtypes>(&table);
+  VARIANT_BOOL has = VARIANT_FALSE;
+  return subtypes && hasValue(subtypes->get_HasSubtype(&has)) && has ? subtypes : nullptr;
+}
+
 void copySubtypes(IClassSubtypes& source, IClassSubtypes& target, IFields& sourceFields, IFields& targetFields,
                   IWorkspaceDomains* domains, const std::vector<CopiedField>& fields) {
   const auto codes =
@@ -293,6 +300,35 @@ void ensureObjectId(IFieldsEdit& fields) {
   check(fields.AddField(key.get()));
 }
 
+bool hasSubtypeDomains(ITable& table, IField& field) {
+  const auto usual = ask(field, &IField::get_Domain);
+  const Ref<IClassSubtypes> subtypes = usual ? subtypesOf(table) : nullptr;
+  if (!subtypes) return false;
+  const BString name = ask(field, &IField::get_Name);
+  const auto all = queryOrThrow<IEnumSubtype>(ask(*subtypes, &IClassSubtypes::get_Subtypes));
+  int32_t code = 0;
+  for (BString subtype; fetched(all->Next(&code, subtype.out()));) {
+    Ref<IDomain> domain;
+    check(subtypes->get_Domain(code, name, domain.out()));
+    if (!equalObjects(domain.get(), usual.get())) return true;
+  }
+  return false;
+}
+
+void removeSubtypeDomains(ITable& source, IFields& fields, const FieldMap& map, Subtypes subtypes) {
+  const Ref<IClassSubtypes> ofSource = subtypesOf(source);
+  if (!ofSource) return;
+  const int32_t codes = map.at(ask(*ofSource, &IClassSubtypes::get_SubtypeFieldIndex));
+  if (subtypes == Subtypes::Copied && codes != -1 && holdsSubtypeCodes(*fieldAt(fields, codes))) return;
+  const Ref<IFields> from = ask(source, &ITable::get_Fields);
+  for (int32_t i = 0; i < std::ssize(map); ++i) {
+    if (map[i] == -1 || !hasSubtypeDomains(source, *fieldAt(*from, i))) continue;
+    const auto copy = queryOrThrow<IFieldEdit>(cloneObject(fieldAt(fields, map[i]).get()));
+    check(copy->putref_Domain(nullptr));
+    check(queryOrThrow<IFieldsEdit>(&fields)->putref_Field(map[i], copy.get()));
+  }
+}
+
 std::vector<int32_t> renameTakenDomains(IFields& fields, IWorkspace& workspace) {
   const auto stored = query<IWorkspaceDomains>(&workspace);
   std::vector<int32_t> changed;
@@ -403,9 +439,10 @@ FieldMap locateInNewTable(IFields& fields, ITable& table) {
 }
 
 void copySubtypesAndIndexes(ITable& source, ITable& target, const FieldMap& map) {
-  const auto from = query<IClassSubtypes>(&source), to = query<IClassSubtypes>(&target);
+  const Ref<IClassSubtypes> from = subtypesOf(source);
+  const auto to = query<IClassSubtypes>(&target);
   const std::vector<CopiedField> copied = namesOfCopied(source, target, map);
-  if (from && to && ask(*from, &IClassSubtypes::get_HasSubtype))
+  if (from && to)
     copySubtypes(*from, *to, *ask(source, &ITable::get_Fields), *ask(target, &ITable::get_Fields),
                  query<IWorkspaceDomains>(workspaceOfTable(&target)).get(), copied);
   copyIndexes(source, target, copied);

@@ -43,6 +43,14 @@ void ensureObjectId(IFieldsEdit& fields);
 // copies. Call this before the table is created, in the same AtomicChange: another client may add a domain.
 std::vector<int32_t> renameTakenDomains(IFields& fields, IWorkspace& workspace);
 
+// Subtypes may give a field domains of its own. Without the subtypes, such as in a join, its usual domain would give
+// their codes other names. Returns whether this is so.
+bool hasSubtypeDomains(ITable& table, IField& field);
+// Removes the domains of such fields from a copy, for each of which `map` has an index. If the subtypes are copied,
+// too, it does so only if the copy lacks the subtype field.
+enum class Subtypes { Lost, Copied };
+void removeSubtypeDomains(ITable& source, IFields& fields, const FieldMap& map, Subtypes subtypes);
+
 // SQLite enforces neither the length of a string nor the type of a value, so a table of another program may hold longer
 // strings than its fields declare, and empty strings that are read as null where no null is allowed. Replaces the
 // fields of the copy that could not take these values. `map` is that of the plan.

@@ -8,6 +8,7 @@
 
 #include "core/schema/field_lookup.h"
 #include "core/schema/shared_fields.h"
+#include "core/tables/table_copy.h"
 #include "framework/cloning/cloning.h"
 #include "framework/text/text.h"
 #include "framework/text/utf8.h"
@@ -57,6 +58,7 @@ std::shared_ptr<const JoinedFields> buildJoinedFields(ITable& source, ITable& de
     for (const int32_t index : chosenFields(table, list)) {
       const auto field = queryOrThrow<IFieldEdit>(cloneOf(fieldAt(*own, index)));
       const vornFieldType type = ask(*field, &IField::get_Type);
+      if (hasSubtypeDomains(table, *field)) check(field->putref_Domain(nullptr));
       if (isDestination && type == vornFieldTypeGeometry) continue;
       // Tables of two workspaces may have the same name.
       const std::u16string qualified = QualifyFieldName(&table, ask(*field, &IField::get_Name).view());

@@ -47,6 +47,8 @@ OutputFields selectOutputFields(const RecordSource& source, ICursor* cursor, Fie
       check(filter->putref_OutputSpatialReference(ask(*output, &IField::get_Name),
                                                   referenceIn(*ask(*output, &IField::get_GeometryDef)).get()));
   }
+  if (const Ref<ITable> table = source.storedTable())
+    removeSubtypeDomains(*table, *fields, mapFieldsByName(*ask(*table, &ITable::get_Fields), *fields), Subtypes::Lost);
   return {fields, std::move(indexes)};
 }
 

@@ -21,22 +21,27 @@ namespace {
 
 // A copy has the fields that the record set's filter selects, with its output spatial reference. Returns null if there
 // are none.
-Ref<IFields> fieldsForCopy(IRecordSet& set) {
-  const Ref<IFields> all = ask(set, &IRecordSet::get_Fields);
+Ref<IFields> fieldsForCopy(IRecordSet& set, Subtypes subtypes) {
+  Ref<IFields> fields = ask(set, &IRecordSet::get_Fields);
   const RecordSet* own = implementationOf<RecordSet>(&set);
-  const Ref<IQueryFilter> filter = own ? own->state().source.filter() : nullptr;
-  if (!all || !filter) return all;
-  return planCopy(*all, *all, filter.get()).fields;
+  if (!fields || !own) return fields;
+  const RecordSource& source = own->state().source;
+  if (source.filter()) fields = planCopy(*fields, *fields, source.filter().get()).fields;
+  if (const Ref<ITable> table = source.storedTable()) {
+    fields = copyOfFields(*fields);
+    removeSubtypeDomains(*table, *fields, mapFieldsByName(*ask(*table, &ITable::get_Fields), *fields), subtypes);
+  }
+  return fields;
 }
 
 // A search for copying. The rows are only read, so they may be recycled.
 class CopiedRows {
  public:
-  explicit CopiedRows(IRecordSet& set) {
+  explicit CopiedRows(IRecordSet& set, Subtypes subtypes = Subtypes::Lost) {
     const RecordSet* own = implementationOf<RecordSet>(&set);
     if (own) own->state().source.addObjectIdToSubfields();
     check(set.Search(VARIANT_TRUE, cursor_.out()));
-    fields_ = fieldsForCopy(set);
+    fields_ = fieldsForCopy(set, subtypes);
     if (!fields_) throw Failure(E_FAIL);
     // A caller's cursor need not list its fields in the order of the collection that was given with it, nor name them
     // alike. Any other source has lost a field since the search.
@@ -124,7 +129,7 @@ void copySettings(const RecordSet& set, ITable& copy, IFields& fields, const Fie
 
 Ref<ITable> createAndFill(RecordSet& set, IWorkspace& workspace, std::u16string_view name) {
   AtomicChange change(&workspace);
-  const CopiedRows rows(set);
+  const CopiedRows rows(set, Subtypes::Copied);
   checkNamingRules(rows.fields());
   const Ref<IFields> fields = OwnRows(rows.fields()).fields();  // with length and area fields
   // A scratch workspace stores any result as it is.
@@ -188,9 +193,14 @@ Ref<ITable> saveThroughConverter(RecordSet& set, IWorkspace& workspace, BSTR nam
   const bool isWholeTable = !state.source.filter() && state.recordLimit < 0 &&
                             (state.transformers.empty() || !state.source.isTransformedOnReading());
   if (isWholeTable) return convertTable(set, workspace, name);
-  const auto part = cloneOf(Ref<IRecordSet2>(&set));
+  const auto part = make<RecordSet, IRecordSet>();
+  RecordSet& partOfSet = *implementationOf<RecordSet>(part.get());
+  {
+    const CopiedRows rows(set, Subtypes::Copied);
+    loadCopy(partOfSet, rows.fields(), rows, -1);
+  }
   AtomicChange change(&workspace);
-  NewTable table(convertTable(*implementationOf<RecordSet>(part.get()), workspace, name));
+  NewTable table(convertTable(partOfSet, workspace, name));
   const Ref<IFields> fields = ask(*part, &IRecordSet::get_Fields);
   FieldMap inOrder;  // folder workspaces keep the order of the fields, but may change their names and types
   check(FdaCoreUtil::SetupIdentityFieldMap(fields.get(), inOrder));
@@ -266,7 +276,8 @@ HRESULT RecordSetClone::IsEqual(IClone* other, VARIANT_BOOL* equal) noexcept {
   if (!other) return E_POINTER;
   return produce(equal, [&] {
     const auto set = query<IRecordSet>(other);
-    return set && equalObjects(fieldsForCopy(*set).get(), fieldsForCopy(recordSet()).get());
+    return set &&
+           equalObjects(fieldsForCopy(*set, Subtypes::Lost).get(), fieldsForCopy(recordSet(), Subtypes::Lost).get());
   });
 }
 
