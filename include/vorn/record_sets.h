@@ -125,7 +125,7 @@ struct IRecordSetInit : IUnknown {
   // cursor is flushed or released, or the record set is read. If a release cannot commit them, the next Search or
   // IRecordSet2::get_Table fails. The record set returns its rows in the order of insertion, and its table in the order
   // of their ObjectIDs. The table gives an id above one billion to a row whose id is taken. If a client deletes one
-  // of its fields, open insert cursors fail with error::CursorInvalidated.
+  // of its fields, open insert cursors fail with error::CursorInvalidated. Inserted rows keep their GlobalIDs.
   virtual HRESULT CreateRowBuffer(IRowBuffer** buffer) noexcept = 0;
   virtual HRESULT Insert(ICursor** cursor) noexcept = 0;
 };

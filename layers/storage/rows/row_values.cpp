@@ -15,52 +15,45 @@ const VARIANT& RowValues::value(int field) const noexcept {
   return slot ? slot->value : none;
 }
 
-Ref<IField> RowValues::sourceOf(int field) const { return fieldAt(*given_, indexInRow_[field]); }
+Ref<IField> RowValues::sourceOf(int field) const { return fieldAt(*fields_, indexInRow_[field]); }
 
 void RowValues::read(IRowBuffer& buffer) {
   const auto row = query<IRowSetup>(&buffer);
-  if (!row) return copy(buffer);
-  if (ask(*row, &IRowSetup::get_IsDeleted)) throw Failure(error::FeatureDeleted);
-  Ref<IFields> fields;
-  check(row->get_Fields(fields.out()));
+  if (row && ask(*row, &IRowSetup::get_IsDeleted)) throw Failure(error::FeatureDeleted);
+  Ref<IFields> fields = row ? ask(*row, &IRowSetup::get_Fields) : ask(buffer, &IRowBuffer::get_Fields);
   if (!fields) throw Failure(E_INVALIDARG, u"The row has no fields.");
-  if (fields != fields_) {
+  if (fields != fields_ || hasSlots_ != (row != nullptr)) {
     fields_ = nullptr;  // stays null if matching throws
-    matchFields(*fields, fieldMapOf(*fields));
+    hasSlots_ = row != nullptr;
+    matchFields(*fields);
     fields_ = std::move(fields);
   }
-  const std::span<RowValueSlot> slots = access_.of(*row);
+  const std::span<RowValueSlot> slots = row ? access_.of(*row) : copy(buffer);
   slots_ = slots.data();
   slotCount_ = static_cast<int>(slots.size());
 }
 
-void RowValues::copy(IRowBuffer& buffer) {
-  fields_ = nullptr;
-  Ref<IFields> fields;
-  check(buffer.get_Fields(fields.out()));
-  int32_t count = 0;
-  check(fields->get_FieldCount(&count));
+std::span<RowValueSlot> RowValues::copy(IRowBuffer& buffer) {
+  const int32_t count = ask(*fields_, &IFields::get_FieldCount);
   copies_.assign(count, {});
   copySlots_.assign(count, {});
   for (int32_t i = 0; i < count; ++i) {
     check(buffer.get_Value(i, copies_[i].out()));
     copySlots_[i] = {.value = copies_[i], .changed = 1};
   }
-  matchFields(*fields, {});
-  slots_ = copySlots_.data();
-  slotCount_ = count;
+  return copySlots_;
 }
 
 // The buffer may predate a schema change or belong to another table.
-void RowValues::matchFields(IFields& fields, std::span<const int32_t> slotOfField) {
+void RowValues::matchFields(IFields& fields) {
   const FieldMap map = mapRowToTable(fields, *table_->fieldObjects);
-  given_ = &fields;
+  const std::span<const int32_t> slots = hasSlots_ ? fieldMapOf(fields) : std::span<const int32_t>();
   indexInRow_.assign(table_->fields.size(), -1);
   slotOfField_.assign(table_->fields.size(), -1);
   for (int i = 0; i < std::ssize(map); ++i) {
     if (map[i] == -1) continue;
     indexInRow_[map[i]] = i;
-    slotOfField_[map[i]] = slotOfField.empty() ? i : slotOfField[i];
+    slotOfField_[map[i]] = hasSlots_ ? slots[i] : i;
   }
 }
 

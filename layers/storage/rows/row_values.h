@@ -30,15 +30,15 @@ class RowValues {
   Ref<IField> sourceOf(int field) const;
 
  private:
-  // Without `slotOfField`, each field's value is in the slot of the same index.
-  void matchFields(IFields& fields, std::span<const int32_t> slotOfField);
-  void copy(IRowBuffer& buffer);
+  void matchFields(IFields& fields);
+  std::span<RowValueSlot> copy(IRowBuffer& buffer);
 
   const std::shared_ptr<const TableSchema> table_;
-  Ref<IFields> given_;            // those of the buffer
-  Ref<IFields> fields_;           // the collection that slotOfField_ was computed for, or null
+  // Of the latest buffer:
+  Ref<IFields> fields_;           // null if they could not be matched
+  bool hasSlots_ = false;         // whether it exposes its slots; otherwise each value is copied to a slot of its index
   std::vector<int> indexInRow_;   // of each field; -1 if the buffer lacks it
-  std::vector<int> slotOfField_;  // -1 if the buffer lacks the field
+  std::vector<int> slotOfField_;  // the same
   const RowValueSlot* slots_ = nullptr;
   int slotCount_ = 0;
   SlotAccess access_;

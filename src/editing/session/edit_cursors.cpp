@@ -6,7 +6,6 @@
 
 #include "core/errors.h"
 #include "core/schema/field_lookup.h"
-#include "core/tables/row_copy.h"
 #include "core/tables/searches.h"
 #include "core/workspace/transacted_change.h"
 #include "framework/text/utf8.h"
@@ -327,7 +326,6 @@ HRESULT EditInsertCursor::insert(IRowBuffer* buffer, VARIANT* oid, bool keepsGlo
   if (!buffer) return E_POINTER;
   return attempt<ICursor>([&] {
     requireValid();
-    mapRowToTable(*ask(*buffer, &IRowBuffer::get_Fields), *fields());  // refuses a row of other fields
     Variant id;
     TransactedChange change(edits_->table().workspace);
     notices_.onInserting(*buffer);

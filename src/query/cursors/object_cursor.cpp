@@ -3,6 +3,9 @@
 //
 // To keep the caller's ids, an insert writes the record to the table first, and then stores the row object
 // over it.
+#include <algorithm>
+#include <utility>
+
 #include <vorn/cursors.h>
 #include <vorn/errors.h>
 #include <vorn/geometry.h>
@@ -25,14 +28,6 @@ int64_t toId(const Variant& value) {
   Variant id;
   check(convertValue(&id, &value, VT_I8));
   return id.llVal;
-}
-
-// Returns the buffer's value for a field of the table, or VT_EMPTY if either has no such field.
-Variant valueForTable(IRowBuffer& buffer, ITable& table, int32_t index) {
-  if (index < 0) return {};
-  const FieldMap map = mapRowToTable(*ask(buffer, &IRowBuffer::get_Fields), *ask(table, &ITable::get_Fields));
-  const auto place = std::ranges::find(map, index);
-  return place == map.end() ? Variant() : valueAt(buffer, static_cast<int32_t>(place - map.begin()));
 }
 
 // Projects the buffer's shape to the spatial reference of the class that the buffer was created for.
@@ -119,13 +114,17 @@ class ObjectCursor final : public Implements<ObjectCursor, IObjectCursorImpl, Cu
   HRESULT insert(IRowBuffer* buffer, Keep keep, VARIANT* oid) noexcept;
   Ref<IRow> makeRow(IRowBuffer* buffer, Keep keep, bool& isStored);
   int64_t insertRecord(IRowBuffer* buffer, Keep keep);
-  void copyValues(IRowBuffer* from, IRow* to, const FieldMap& map);
+  void matchFields(IRowBuffer& buffer);
+  Variant valueForTable(IRowBuffer& buffer, int32_t field) const;
+  void copyValues(IRowBuffer* from, IRow* to);
 
   Ref<ITable> table_;
   Ref<ICursor> search_;   // null in insert mode
   Ref<IRow> current_;     // the row that NextRow returned last
   Ref<ICursor> records_;  // the table's direct insert cursor, opened on first use
   int32_t oidField_ = -1, globalIdField_ = -1;
+  Ref<IFields> given_, wanted_;  // of the latest buffer and of the table
+  FieldMap map_;                 // from the first to the second
 };
 
 HRESULT ObjectCursor::Setup(ITable* table, VARIANT_BOOL forUpdate, IQueryFilter* filter) noexcept {
@@ -179,11 +178,11 @@ HRESULT ObjectCursor::insert(IRowBuffer* buffer, Keep keep, VARIANT* oid) noexce
     // Read the flag first, because projecting the buffer's shape may clear it.
     const auto tracking = query<IRowReplicaTracking>(buffer);
     const bool isUnchanged = tracking && ask(*tracking, &IRowReplicaTracking::get_IsUnchanged);
-    const FieldMap map = mapRowToTable(*ask(*buffer, &IRowBuffer::get_Fields), *ask(*table_, &ITable::get_Fields));
+    matchFields(*buffer);
     row = makeRow(buffer, keep, isStored);
     copyOwnerFlags(buffer, row.get());
     projectToOwnClass(buffer);
-    copyValues(buffer, row.get(), map);
+    copyValues(buffer, row.get());
     if (isUnchanged) {
       if (const auto newTracking = query<IRowReplicaTracking>(row)) check(newTracking->MarkUnchanged());
       check(tracking->ClearUnchanged());
@@ -200,16 +199,30 @@ HRESULT ObjectCursor::insert(IRowBuffer* buffer, Keep keep, VARIANT* oid) noexce
   return result;
 }
 
+void ObjectCursor::matchFields(IRowBuffer& buffer) {
+  Ref<IFields> given = ask(buffer, &IRowBuffer::get_Fields), wanted = ask(*table_, &ITable::get_Fields);
+  if (given == given_ && wanted == wanted_) return;
+  map_ = mapRowToTable(*given, *wanted);
+  given_ = std::move(given);
+  wanted_ = std::move(wanted);
+}
+
+// Returns the buffer's value for a field of the table, or VT_EMPTY if either has no such field.
+Variant ObjectCursor::valueForTable(IRowBuffer& buffer, int32_t field) const {
+  const auto place = field < 0 ? map_.end() : std::ranges::find(map_, field);
+  return place == map_.end() ? Variant() : valueAt(buffer, static_cast<int32_t>(place - map_.begin()));
+}
+
 Ref<IRow> ObjectCursor::makeRow(IRowBuffer* buffer, Keep keep, bool& isStored) {
   Ref<IRow> row;
   const auto creator = query<ICreateRowWithIDs>(table_);
   if (!keep.any()) {
     check(table_->CreateRow(row.out()));
   } else if (creator && MerivalUtil::isBeingEdited(table_.get())) {
-    const Variant oid = keep.oid ? valueForTable(*buffer, *table_, oidField_) : Variant();
+    const Variant oid = keep.oid ? valueForTable(*buffer, oidField_) : Variant();
     if (wholeNumberOf(oid) == 0)
       throw Failure(error::NotSupported, u"A row with the ObjectID 0 cannot be inserted in an edit session.");
-    const Variant globalId = keep.globalId ? valueForTable(*buffer, *table_, globalIdField_) : Variant();
+    const Variant globalId = keep.globalId ? valueForTable(*buffer, globalIdField_) : Variant();
     check(creator->CreateRowWithIDs(toId(oid), globalId.vt == VT_BSTR ? globalId.bstrVal : nullptr, row.out()));
   } else {
     check(table_->GetRow(insertRecord(buffer, keep), row.out()));
@@ -222,7 +235,7 @@ Ref<IRow> ObjectCursor::makeRow(IRowBuffer* buffer, Keep keep, bool& isStored) {
 int64_t ObjectCursor::insertRecord(IRowBuffer* buffer, Keep keep) {
   const auto stored = query<IStoredClassImpl>(table_);
   if (!records_) check(stored ? stored->CreateInsertCursor(VARIANT_FALSE, records_.out()) : E_NOINTERFACE);
-  const auto givenId = [&] { return valueForTable(*buffer, *table_, oidField_); };
+  const auto givenId = [&] { return valueForTable(*buffer, oidField_); };
   const bool hasId = keep.oid && wholeNumberOf(givenId());
   const auto bracket = query<IInsertBracket>(table_);
   if (bracket) check(bracket->BeginInsert());
@@ -242,15 +255,15 @@ int64_t ObjectCursor::insertRecord(IRowBuffer* buffer, Keep keep) {
 }
 
 // Copies the buffer's values to the row, and returns the row's new ids to the buffer.
-void ObjectCursor::copyValues(IRowBuffer* from, IRow* to, const FieldMap& map) {
+void ObjectCursor::copyValues(IRowBuffer* from, IRow* to) {
   const auto target = query<IRowBufferImpl>(to);
   if (!target) throw Failure(E_NOINTERFACE);
   const auto feature = query<IFeatureBufferImpl>(to);
   int32_t shapeField = -1;
   if (feature) check(feature->get_ShapeFieldIndex(&shapeField));
   const Ref<IFields> given = ask(*from, &IRowBuffer::get_Fields), wanted = ask(*to, &IRowBuffer::get_Fields);
-  for (int32_t place = 0; place < std::ssize(map); ++place) {
-    const int32_t index = map[place];
+  for (int32_t place = 0; place < std::ssize(map_); ++place) {
+    const int32_t index = map_[place];
     if (index == -1 || index == oidField_ || index == globalIdField_) continue;
     if (Variant value = valueAt(*from, place); value.vt != VT_EMPTY) {
       if (value.vt == VT_DATE && ask(*fieldAt(*wanted, index), &IField::get_Type) == vornFieldTypeString)
