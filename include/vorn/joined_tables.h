@@ -24,7 +24,8 @@
 // - In memory, a filter can order rows only by fields of the source. Other orders, DISTINCT and GROUP BY fail with
 //   error::NotSupported. CLSID_TableSort (table_sort.h) sorts by any field, if the joined table has ObjectIDs.
 //
-// A joined table follows changes of the fields and names of its tables, and shows the pending edits of a folder
+// A joined table follows changes of the fields and names of its tables. Fields that one of them gains come last until
+// the joined table is opened anew, so that the others keep their positions. It also shows the pending edits of a folder
 // workspace: while that is being edited, its rows are joined in memory. Unlike those of a plain table, its cursors read
 // ahead: they may return rows that were changed or deleted since they were opened, with their former values.
 //

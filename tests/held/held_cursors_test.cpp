@@ -54,7 +54,6 @@ struct Reading {
   const char* name;
   Ref<ICursor> (*open)(const Ref<ITable>& lots, const Ref<IRelationshipClass>& owns, const Ref<ITable>& joined);
   const char16_t* field = u"Friend";
-  bool isMovedByNewField = false;  // the fields of the owners follow those of the lots
 };
 const Reading kReadings[] = {
     {"Sorted",
@@ -88,7 +87,7 @@ const Reading kReadings[] = {
        check(joined->GetRows(selections::idArrayOf(range(1, kRows)), VARIANT_FALSE, rows.out()));
        return rows;
      },
-     u"Lots.Friend", true},
+     u"Lots.Friend"},
     {"JoinedAndSelected",
      [](const auto&, const auto&, const auto& joined) {
        Ref<ISelectionSet> selected;
@@ -124,13 +123,10 @@ INSTANTIATE_TEST_SUITE_P(, HeldBatchesTest,
 
 TEST_P(HeldBatchesTest, KeepTheirFieldsToTheEnd) {
   int read = 0;
-  const HRESULT added =
-      readOver([](ITable& table) { check(table.AddField(newField(u"New", vornFieldTypeInteger).get())); }, read);
-  const bool isMoved = std::get<1>(GetParam()).isMovedByNewField;
-  EXPECT_EQ(added, isMoved ? error::CursorInvalidated : S_FALSE) << lastError();
-  if (!isMoved) {
-    EXPECT_EQ(read, kRows);
-  }
+  EXPECT_EQ(readOver([](ITable& table) { check(table.AddField(newField(u"New", vornFieldTypeInteger).get())); }, read),
+            S_FALSE)
+      << lastError();
+  EXPECT_EQ(read, kRows);
   EXPECT_EQ(readOver([](ITable& table) { check(table.DeleteField(fieldOf(Ref(&table), u"Code").get())); }, read),
             error::CursorInvalidated)
       << lastError();

@@ -1,4 +1,5 @@
 // Joined tables that stay open while their tables are edited, renamed or replaced.
+#include <vorn/table_sort.h>
 #include <vorn/write_counts.h>
 
 #include "core/schema/field_lookup.h"
@@ -98,6 +99,29 @@ TEST_P(HeldJoinsTest, DescribeAReplacedFieldAnew) {
       replaceField(openTable(client, u"Parks"), u"Note", u"Note", u"text");
       EXPECT_EQ(textOf(valueOf(getRow(joined, 2), 5)), "text");
     }
+  }
+}
+
+TEST_P(HeldJoinsTest, KeepTheirFieldsInPlaceWhenATableGainsOthers) {
+  const auto owners = newKeyedTable(workspace, u"Owners");
+  addRows(owners, {u"a", u"b"});
+  const auto elsewhere = openTable(openWorkspace(folder.file(), CLSID_PersonalWorkspaceFactory), u"Trees");
+  for (const bool staysInMemory : {false, true}) {
+    const auto inner = openJoin(relate(parks, trees), {.staysInMemory = staysInMemory});
+    const auto outer = openJoin(relate(owners, inner, u"Code", u"Trees.Code"), {.staysInMemory = staysInMemory});
+    const int32_t code = indexOf(outer, u"Owners.Code");
+    const auto sort = create<ITableSort>(CLSID_TableSort);
+    check(sort->putref_Table(outer.get()));
+    check(sort->put_Fields(BString(u"Trees.OBJECTID")));
+    check(sort->Sort(nullptr));
+    const auto cursor = ask(*sort, &ITableSort::get_Rows);
+    EXPECT_EQ(textOf(valueOf(next(cursor), code)), "b");
+    check(elsewhere->AddField(newField(u"Height", vornFieldTypeInteger).get()));
+    EXPECT_EQ(textOf(valueOf(next(cursor), code)), "a");
+    EXPECT_EQ(textOf(valueOf(getRow(outer, 3), code)), "b");
+    EXPECT_EQ(indexOf(outer, u"Trees.Height"), code + 1);
+    check(elsewhere->DeleteField(fieldOf(elsewhere, u"Height").get()));
+    EXPECT_EQ(textOf(valueOf(next(cursor), code)), "b");
   }
 }
 

@@ -25,6 +25,11 @@ bool areKept(IFields& earlier, IFields& now) {
   return true;
 }
 
+int32_t indexOfSameField(IFields& fields, IField& field) {
+  const int32_t index = fieldIndexOf(fields, ask(field, &IField::get_Name).view());
+  return index >= 0 && ask(*fieldAt(fields, index), &IField::get_Type) == ask(field, &IField::get_Type) ? index : -1;
+}
+
 void showForeignId(IFieldEdit& field) {
   const vornFieldType type = ask(field, &IField::get_Type);
   if (!isIdType(type)) return;

@@ -20,6 +20,8 @@ struct IFieldsImpl : IUnknown {
 Ref<IFields> withFixedList(Ref<IFields> fields);
 // Whether the fields of `earlier` still have their positions, names and types in `now`, which may have further ones.
 bool areKept(IFields& earlier, IFields& now);
+// Returns the index of the field with the name and type of this one, or -1.
+int32_t indexOfSameField(IFields& fields, IField& field);
 
 // Makes an ObjectID or GlobalID field an ordinary integer or GUID field, which clients can set, and set to null. A
 // result shows the ids of other tables in such fields: its copies must not generate ids for them. Other fields stay as

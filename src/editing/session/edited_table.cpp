@@ -7,6 +7,7 @@
 #include "core/relationships/relationship_ends.h"
 #include "core/schema/field_in_row.h"
 #include "core/schema/field_lookup.h"
+#include "core/schema/shared_fields.h"
 #include "core/tables/searches.h"
 #include "core/workspace/workspaces.h"
 #include "framework/text/text.h"
@@ -62,13 +63,8 @@ bool EditedTable::isCurrent() const { return ask(table, &ITable::get_Fields) == 
 
 std::vector<int32_t> EditedTable::indexesOf(const EditedTable& earlier) const {
   std::vector<int32_t> indexes;
-  for (int32_t i = 0; i < earlier.fieldCount; ++i) {
-    const Ref<IField> field = fieldAt(*earlier.fields, i);
-    const int32_t index = fieldIndexOf(*fields, ask(*field, &IField::get_Name).view());
-    const bool isSame =
-        index >= 0 && ask(*fieldAt(*fields, index), &IField::get_Type) == ask(*field, &IField::get_Type);
-    indexes.push_back(isSame ? index : -1);
-  }
+  for (int32_t i = 0; i < earlier.fieldCount; ++i)
+    indexes.push_back(indexOfSameField(*fields, *fieldAt(*earlier.fields, i)));
   return indexes;
 }
 

@@ -1,5 +1,6 @@
 #include "joins/join/joined_fields.h"
 
+#include <algorithm>
 #include <numeric>
 #include <set>
 #include <utility>
@@ -35,6 +36,24 @@ std::u16string nameOf(ITable& table) {
   return name.str();
 }
 
+Ref<IField> fieldOf(const JoinedFields& joined, int32_t origin) {
+  const int32_t first = joined.sourceFieldCount;
+  return origin < first ? fieldAt(*joined.ofSource, origin) : fieldAt(*joined.ofDestination, origin - first);
+}
+
+// Gives the fields of `earlier` the same positions, up to the first one that a table has lost. The others follow.
+void keepPositions(JoinedFields& joined, const JoinedFields& earlier) {
+  auto next = joined.map.begin();
+  for (const int32_t origin : earlier.map) {
+    const bool isOfSource = origin < earlier.sourceFieldCount;
+    const int32_t index =
+        indexOfSameField(isOfSource ? *joined.ofSource : *joined.ofDestination, *fieldOf(earlier, origin));
+    const auto found = std::find(next, joined.map.end(), isOfSource ? index : joined.sourceFieldCount + index);
+    if (index < 0 || found == joined.map.end()) return;
+    std::rotate(next++, found, found + 1);
+  }
+}
+
 }  // namespace
 
 void convertId(const JoinedFields& joined, int32_t field, VARIANT& value) noexcept {
@@ -48,38 +67,39 @@ void convertId(const JoinedFields& joined, int32_t field, VARIANT& value) noexce
 
 std::shared_ptr<const JoinedFields> buildJoinedFields(ITable& source, ITable& destination, IQueryFilter* sourceFilter,
                                                       std::u16string_view targetColumns, bool isLeftOuter,
-                                                      bool hasObjectIds) {
+                                                      bool hasObjectIds, const JoinedFields* earlier) {
   const auto joined = std::make_shared<JoinedFields>();
+  joined->ofSource = ask(source, &ITable::get_Fields);
+  joined->ofDestination = ask(destination, &ITable::get_Fields);
+  joined->sourceName = nameOf(source);
+  joined->destinationName = nameOf(destination);
+  joined->sourceFieldCount = ask(*joined->ofSource, &IFields::get_FieldCount);
+  joined->map = chosenFields(source, sourceFilter ? ask(*sourceFilter, &IQueryFilter::get_SubFields).view() : u"");
+  for (const int32_t index : chosenFields(destination, targetColumns))
+    if (ask(*fieldAt(*joined->ofDestination, index), &IField::get_Type) != vornFieldTypeGeometry)
+      joined->map.push_back(joined->sourceFieldCount + index);
+  if (earlier) keepPositions(*joined, *earlier);
+
   const auto fields = createOrThrow<IFieldsEdit>(CLSID_Fields);
   std::set<std::u16string, FoldCaseLess> names;
-  const auto add = [&](ITable& table, std::u16string_view list) {
-    const Ref<IFields> own = ask(table, &ITable::get_Fields);
-    const bool isDestination = &table == &destination;
-    for (const int32_t index : chosenFields(table, list)) {
-      const auto field = queryOrThrow<IFieldEdit>(cloneOf(fieldAt(*own, index)));
-      const vornFieldType type = ask(*field, &IField::get_Type);
-      if (hasSubtypeDomains(table, *field)) check(field->putref_Domain(nullptr));
-      if (isDestination && type == vornFieldTypeGeometry) continue;
-      // Tables of two workspaces may have the same name.
-      const std::u16string qualified = QualifyFieldName(&table, ask(*field, &IField::get_Name).view());
-      std::u16string name = qualified;
-      for (int number = 1; !names.insert(name).second; ++number)
-        name = qualified + u'_' + toUtf16(std::to_string(number));
-      check(field->put_Name(BString(name)));
-      if (isDestination || !hasObjectIds) showForeignId(*field);
-      if (isDestination && isLeftOuter) check(field->put_IsNullable(VARIANT_TRUE));
-      if (type == vornFieldTypeGeometry && joined->shapeField < 0)
-        joined->shapeField = static_cast<int32_t>(joined->map.size());
-      check(fields->AddField(field.get()));
-      joined->types.push_back(ask(*field, &IField::get_Type));
-      joined->map.push_back((isDestination ? joined->sourceFieldCount : 0) + index);
-    }
-    if (!isDestination) joined->sourceFieldCount = ask(*own, &IFields::get_FieldCount);
-    (isDestination ? joined->ofDestination : joined->ofSource) = own;
-    (isDestination ? joined->destinationName : joined->sourceName) = nameOf(table);
-  };
-  add(source, sourceFilter ? ask(*sourceFilter, &IQueryFilter::get_SubFields).view() : u"");
-  add(destination, targetColumns);
+  for (const int32_t origin : joined->map) {
+    const bool isDestination = origin >= joined->sourceFieldCount;
+    ITable& table = isDestination ? destination : source;
+    const auto field = queryOrThrow<IFieldEdit>(cloneOf(fieldOf(*joined, origin)));
+    if (hasSubtypeDomains(table, *field)) check(field->putref_Domain(nullptr));
+    // Tables of two workspaces may have the same name.
+    const std::u16string qualified = QualifyFieldName(&table, ask(*field, &IField::get_Name).view());
+    std::u16string name = qualified;
+    for (int number = 1; !names.insert(name).second; ++number)
+      name = qualified + u'_' + toUtf16(std::to_string(number));
+    check(field->put_Name(BString(name)));
+    if (isDestination || !hasObjectIds) showForeignId(*field);
+    if (isDestination && isLeftOuter) check(field->put_IsNullable(VARIANT_TRUE));
+    joined->types.push_back(ask(*field, &IField::get_Type));
+    if (joined->types.back() == vornFieldTypeGeometry && joined->shapeField < 0)
+      joined->shapeField = static_cast<int32_t>(joined->types.size()) - 1;
+    check(fields->AddField(field.get()));
+  }
   joined->fields = withFixedList(fields);
   return joined;
 }

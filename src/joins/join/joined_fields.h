@@ -11,8 +11,8 @@
 
 namespace vorn::joins {
 
-// The source fields, then the destination fields. They never change: when a table's schema does, the joined table
-// replaces the whole object.
+// The source fields, then the destination fields, then those that one of the tables has gained since the joined table
+// was opened. They never change: when a table's schema does, the joined table replaces the whole object.
 struct JoinedFields {
   Ref<IFields> fields;
   // One entry for each field: its index in the source table or, for a destination field, `sourceFieldCount` plus its
@@ -32,10 +32,11 @@ void convertId(const JoinedFields& joined, int32_t field, VARIANT& value) noexce
 // Throws if a table's fields cannot be read. The sub-fields of `sourceFilter`, which may be null, choose the source
 // fields, and `targetColumns` the destination fields; an empty list or "*" means all. Names without a field are
 // skipped. Unless the joined table has ObjectIDs, several of its rows may show the same source row, so its ids are
-// ordinary values, too.
+// ordinary values, too. `earlier` are the fields that the joined table had before, or null. They keep their
+// positions, so that a new source field ends no open cursor.
 std::shared_ptr<const JoinedFields> buildJoinedFields(ITable& source, ITable& destination, IQueryFilter* sourceFilter,
                                                       std::u16string_view targetColumns, bool isLeftOuter,
-                                                      bool hasObjectIds);
+                                                      bool hasObjectIds, const JoinedFields* earlier = nullptr);
 
 // Another process may change a table's fields, so that no event reports it. The first function returns false if one of
 // the tables has lost or replaced a field since, the second also if one was renamed, so that SQL would not find it or

@@ -71,7 +71,7 @@ void complete(JoinSettings& join, ITable& self) {
   const Ref<IWorkspace> destination = workspaceOfTable(join.destination.get());
   join.batchSize = destination && !isFileSystem(*destination) ? 500 : 5000;
   join.fields = joins::buildJoinedFields(*join.source, *join.destination, join.sourceFilter.get(), join.targetColumns,
-                                         join.isLeftOuter, join.hasObjectIds);
+                                         join.isLeftOuter, join.hasObjectIds, join.fields.get());
   join.map = nullptr;
 }
 
