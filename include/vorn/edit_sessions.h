@@ -63,7 +63,7 @@ struct IDatasetEditImpl : IDatasetEdit {
   virtual HRESULT AbortEditOperation() noexcept = 0;  // S_FALSE if none is open
   virtual HRESULT HasUndos(VARIANT_BOOL* has) noexcept = 0;
   // Both return E_FAIL while an operation is open, and S_FALSE if there is nothing to undo or redo, or if the
-  // operation was empty.
+  // operation was empty. error::DatabaseError if another row has taken the restored value of a unique index meanwhile.
   virtual HRESULT UndoEditOperation() noexcept = 0;
   virtual HRESULT HasRedos(VARIANT_BOOL* has) noexcept = 0;
   virtual HRESULT RedoEditOperation() noexcept = 0;

@@ -275,7 +275,7 @@ struct IWorkspaceEditState : Unused<IUnknown, 3, 4> {
 // - The fields of an edited row that were not edited keep the values that they had when the row was first edited.
 //   Saving keeps what others have changed in them meanwhile.
 // - An edit outside an operation cannot be undone. But undoing or redoing an operation replaces later values of the
-//   fields that the operation has changed.
+//   fields that the operation has changed, unless that would break a unique index (error::DatabaseError).
 // - No transaction is open, and each edit commits by itself. Clients can group edits in transactions, which takes a
 //   fraction of the time for many edits. They must be ended before an undo, a redo and the end of the session. After an
 //   abort, a cursor that was opened in the transaction may leave out rows.

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <optional>
 #include <random>
+#include <set>
 
 #include "folder_edits/folder_edits.h"
 
@@ -142,6 +143,25 @@ TEST(UniqueCodesTest, AnIndexOnSomeRowsLeavesTheOthersAlone) {
   EXPECT_EQ(plots.edit->StopEditing(VARIANT_TRUE), S_OK) << lastError();
 }
 
+TEST(UniqueCodesTest, AnUndoOrRedoThatWouldMakeADuplicateIsRefused) {
+  UniqueCodes plots(2);
+  check(plots.edit->StartEditing());
+  operate(plots.edit, [&] {
+    EXPECT_EQ(plots.set(1, 5), S_OK) << lastError();
+    EXPECT_EQ(getRow(plots.table, 2)->Delete(), S_OK) << lastError();
+  });
+  EXPECT_EQ(plots.add(2), S_OK) << lastError();  // outside an operation
+  EXPECT_EQ(plots.edit->UndoEditOperation(), error::DatabaseError);
+  EXPECT_EQ(plots.codes(), (Codes{{1, 5}, {3, 2}}));
+  EXPECT_EQ(plots.set(3, 3), S_OK) << lastError();
+  EXPECT_EQ(plots.edit->UndoEditOperation(), S_OK) << lastError();
+  EXPECT_EQ(plots.set(3, 5), S_OK) << lastError();
+  EXPECT_EQ(plots.edit->RedoEditOperation(), error::DatabaseError);
+  EXPECT_EQ(plots.edit->StopEditing(VARIANT_TRUE), S_OK) << lastError();
+  EXPECT_EQ(plots.codes(), (Codes{{1, 1}, {2, 2}, {3, 5}}));
+  lastError();
+}
+
 // Edits the codes at random, beside a plain model. Run with --gtest_shuffle --gtest_repeat=100 to try many seeds.
 TEST(UniqueCodesTest, MatchTheModelUnderRandomEdits) {
   constexpr int32_t kCodes = 8;
@@ -150,67 +170,114 @@ TEST(UniqueCodesTest, MatchTheModelUnderRandomEdits) {
   std::mt19937 random(seed);
   const auto pick = [&](size_t count) { return static_cast<int32_t>(random() % count); };
 
+  struct Plot {
+    int32_t code = 0;
+    bool exists = true;
+  };
+  // What an operation has changed, as it was before or, once that is undone, after it.
+  struct Image {
+    std::optional<int32_t> code;
+    std::optional<bool> exists;
+  };
+  using Plots = std::map<int64_t, Plot>;
+  using Operation = std::map<int64_t, Image>;
+  const auto codesOf = [](const Plots& all) {
+    Codes codes;
+    for (const auto& [id, plot] : all)
+      if (plot.exists) codes[id] = plot.code;
+    return codes;
+  };
+  const auto areUnique = [&](const Plots& all) {
+    std::set<int32_t> codes;
+    return std::ranges::all_of(codesOf(all), [&](const auto& plot) { return codes.insert(plot.second).second; });
+  };
+  const auto exchange = [](Plots& all, Operation& operation) {
+    for (auto& [id, image] : operation) {
+      if (image.code) std::swap(all[id].code, *image.code);
+      if (image.exists) std::swap(all[id].exists, *image.exists);
+    }
+  };
+
   UniqueCodes plots(5, pick(2));
-  Codes now = plots.codes(), saved = now;
-  std::vector<Codes> done, undone;
-  const auto change = [&] {
+  Plots now;
+  for (const auto& [id, code] : plots.codes()) now[id].code = code;
+  Plots saved = now;
+  std::vector<Operation> done, undone;
+  const auto change = [&](Operation& operation) {
     const int32_t code = pick(kCodes);
-    const int64_t id = now.empty() || pick(3) == 0 ? 0 : std::next(now.begin(), pick(now.size()))->first;
+    const Codes shown = codesOf(now);
+    const int64_t id = shown.empty() || pick(3) == 0 ? 0 : std::next(shown.begin(), pick(shown.size()))->first;
     if (id && pick(3) == 0) {
       EXPECT_EQ(getRow(plots.table, id)->Delete(), S_OK) << lastError();
-      now.erase(id);
+      if (Image& image = operation[id]; !image.exists) image.exists = true;
+      now[id].exists = false;
       return;
     }
-    const bool isFree =
-        std::ranges::none_of(now, [&](const auto& row) { return row.second == code && row.first != id; });
+    Plots after = now;
+    after[id] = {code};
     const HRESULT stored = id ? plots.set(id, code) : pick(2) ? plots.add(code) : plots.addByCursor(code);
-    EXPECT_EQ(stored, isFree ? S_OK : error::DatabaseError) << lastError();
+    EXPECT_EQ(stored, areUnique(after) ? S_OK : error::DatabaseError) << lastError();
     lastError();
-    if (isFree) now[id ? id : plots.added] = code;
+    if (!areUnique(after)) return;
+    Image& image = operation[id ? id : plots.added];
+    if (!id) image.exists = false;
+    if (id && !image.code) image.code = now[id].code;
+    now[id ? id : plots.added] = {code};
   };
 
   check(plots.edit->StartEditing());
   for (int step = 0; step < 150 && !HasFailure(); ++step) {
     SCOPED_TRACE(step);
-    const int event = pick(11);
+    const int event = pick(12);
+    Operation operation;
     if (event < 6) {
-      const Codes before = now;
+      const Plots before = now;
       check(plots.edit->StartEditOperation());
-      for (int i = pick(5); i > 0; --i) change();
+      for (int i = pick(5); i > 0; --i) change(operation);
       if (event == 0) {
         EXPECT_EQ(plots.edit->AbortEditOperation(), S_OK) << lastError();
         now = before;
       } else {
         EXPECT_EQ(plots.edit->StopEditOperation(), S_OK) << lastError();
-        done.push_back(before);
+        done.push_back(operation);
         undone.clear();
       }
     } else if (event < 9) {
       const bool undoes = event < 8;
-      std::vector<Codes>&from = undoes ? done : undone, &to = undoes ? undone : done;
-      EXPECT_EQ(undoes ? plots.edit->UndoEditOperation() : plots.edit->RedoEditOperation(),
-                from.empty() ? S_FALSE : S_OK)
+      std::vector<Operation>&from = undoes ? done : undone, &to = undoes ? undone : done;
+      Plots after = now;
+      if (!from.empty()) exchange(after, operation = from.back());
+      EXPECT_EQ(undoes ? plots.edit->UndoEditOperation() : plots.edit->RedoEditOperation(), from.empty() ? S_FALSE
+                                                                                            : areUnique(after)
+                                                                                                ? S_OK
+                                                                                                : error::DatabaseError)
           << lastError();
-      if (from.empty()) continue;
-      to.push_back(std::exchange(now, from.back()));
+      lastError();
+      if (from.empty() || !areUnique(after)) continue;
+      now = after;
+      to.push_back(operation);
       from.pop_back();
     } else if (event < 10) {
-      const Codes before = now;
+      const Plots before = now;
       const auto transactions = query<ITransactions>(plots.workspace);
       check(transactions->StartTransaction());
-      for (int i = pick(5); i > 0; --i) change();
+      for (int i = pick(5); i > 0; --i) change(operation);
       check(transactions->AbortTransaction());
       now = before;
+    } else if (event < 11) {
+      change(operation);  // cannot be undone
     } else {
       const bool saves = pick(2);
       EXPECT_EQ(plots.edit->StopEditing(flag(saves)), S_OK) << lastError();
       (saves ? saved : now) = saves ? now : saved;
+      std::erase_if(now, [](const auto& plot) { return !plot.second.exists; });
+      saved = now;
       done.clear();
       undone.clear();
-      EXPECT_EQ(plots.codes(), now);
+      EXPECT_EQ(plots.codes(), codesOf(now));
       check(plots.edit->StartEditing());
     }
-    EXPECT_EQ(plots.codes(), now);
+    EXPECT_EQ(plots.codes(), codesOf(now));
   }
 }
 

@@ -422,6 +422,7 @@ DeltaImages PendingEdits::exchange(const DeltaImages& images, vornEditStep step,
     (image.isDeleted.value_or(wasDeleted) ? report.removed : report.restored).push_back(id);
   }
   if (!unchanged.empty()) removeRecords(unchanged);
+  if (step != vornEditStepAbort) requireUnique(*this, images);  // other rows may have taken the keys since
   change.commit();
   ++version_;
   removals_ += !unchanged.empty();

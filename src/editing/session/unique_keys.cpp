@@ -112,6 +112,25 @@ void requireUnique(PendingEdits& edits, int64_t id, const FieldValues& changes, 
   }
 }
 
+void requireUnique(PendingEdits& edits, const DeltaImages& restored) {
+  const EditedTable& table = edits.table();
+  const std::vector<UniqueKey> keys = uniqueKeysOf(table);
+  for (const auto& [id, image] : restored) {
+    const auto mayHaveChanged = [&](const UniqueKey& key) {
+      return image.isDeleted || std::ranges::any_of(key, [&](int32_t field) { return image.values.contains(field); });
+    };
+    if (std::ranges::none_of(keys, mayHaveChanged)) continue;
+    Ref<IRow> row = edits.findRecord(id);
+    if (row ? edits.delta().isDeleted(*row) : !fetchRow(*table.search(filterForRow(id).get()), row)) continue;
+    for (const UniqueKey& key : keys) {
+      if (!mayHaveChanged(key)) continue;
+      FieldValues wanted;
+      for (const int32_t field : key) wanted.emplace(field, valueAt(*row, field));
+      findOutdated(edits, id, wanted);
+    }
+  }
+}
+
 StoredValues requireUnique(PendingEdits& edits, IRowBuffer& row) {
   StoredValues outdated;
   const std::vector<UniqueKey> keys = uniqueKeysOf(edits.table());

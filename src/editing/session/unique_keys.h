@@ -14,6 +14,7 @@
 #include <span>
 
 #include "editing/session/delta_table.h"
+#include "editing/session/edit_history.h"
 
 namespace vorn {
 
@@ -27,6 +28,8 @@ void exchangeStored(const EditedTable& table, StoredValues& rows);
 // Throws DatabaseError if the changes would give the row the key of another row of the session. `values` are those
 // before the changes.
 void requireUnique(PendingEdits& edits, int64_t id, const FieldValues& changes, std::span<const RowValueSlot> values);
+// The same for the rows that an undo or a redo has just given the states in these images.
+void requireUnique(PendingEdits& edits, const DeltaImages& restored);
 // The same for a new row. Returns a null for each outdated value that keeps the table from storing the row.
 StoredValues requireUnique(PendingEdits& edits, IRowBuffer& row);
 
