@@ -254,6 +254,29 @@ TEST_P(StoredSchemaTest, IndexesRoundTrip) {
   EXPECT_LT(table->DeleteIndex(read.get()), 0);
 }
 
+TEST_P(StoredSchemaTest, AnOpenTableListsItsCurrentIndexes) {
+  const Folder folder;
+  const auto workspace = newWorkspace(folder.file());
+  const auto table =
+      newTable(workspace, u"T", newFields({newField(u"ID", vornFieldTypeOID), newField(u"A", vornFieldTypeInteger)}));
+  const auto count = [&] {
+    Ref<IIndexes> indexes;
+    int32_t found = -1;
+    check(table->get_Indexes(indexes.out()));
+    check(indexes->get_IndexCount(&found));
+    return found;
+  };
+  EXPECT_EQ(count(), 0);
+  runAsOtherTool(folder.file(), "CREATE INDEX ByA ON T (A)");
+  EXPECT_EQ(count(), 1);
+  const auto transactions = query<ITransactions>(workspace);
+  check(transactions->StartTransaction());
+  check(workspace->ExecuteSQL(BString(u"DROP INDEX ByA")));
+  EXPECT_EQ(count(), 0);
+  check(transactions->AbortTransaction());
+  EXPECT_EQ(count(), 1);
+}
+
 INSTANTIATE_FOR_EACH_KIND(StoredSchemaTest);
 
 }  // namespace

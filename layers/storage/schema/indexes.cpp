@@ -46,53 +46,54 @@ std::vector<int> fieldsOf(IIndex& index, const TableSchema& table) {
   return positions;
 }
 
-Ref<IIndex> makeIndex(std::u16string_view name, const std::vector<int>& positions, bool unique, bool ascending,
-                      const TableSchema& table) {
-  Ref<IFieldsEdit> fields;
-  check(create(CLSID_Fields, fields));
-  for (const int position : positions) {
-    Ref<IField> field;
-    check(table.fieldObjects->get_Field(position, field.out()));
-    check(fields->AddField(field.get()));
-  }
-  Ref<IIndexEdit> index;
-  check(create(CLSID_Index, index));
-  check(index->put_Name(BString(name)));
-  check(index->putref_Fields(fields.get()));
-  check(index->put_IsUnique(flag(unique)));
-  check(index->put_IsAscending(flag(ascending)));
-  return index;
-}
-
 constexpr char16_t kShapeIndex[] = u"Shape";
 
 }  // namespace
 
-Ref<IIndexes> loadIndexes(Connection& connection, const TableSchema& table) {
-  Ref<IIndexesEdit> indexes;
-  check(create(CLSID_Indexes, indexes));
-  if (table.shape >= 0) check(indexes->AddIndex(makeIndex(kShapeIndex, {table.shape}, false, true, table).get()));
+std::vector<IndexSchema> loadIndexes(Connection& connection, const TableSchema& table) {
+  std::vector<IndexSchema> indexes;
+  if (table.shape >= 0) indexes.push_back({.name = kShapeIndex, .fields = {table.shape}});
 
   const std::string prefix = prefixOf(table);
   Statement found = connection.prepare(
       "SELECT name, \"unique\" AND NOT partial FROM pragma_index_list(?) WHERE origin = 'c' ORDER BY seq DESC",
       table.name);
   while (found.step()) {
-    std::vector<int> positions;
-    bool ascending = true;
+    std::string_view name = found.characters(0);
+    if (name.starts_with(prefix)) name.remove_prefix(prefix.size());
+    IndexSchema index{.name = toUtf16(name), .fields = {}, .isUnique = found.integer(1) != 0};
     Statement columns = connection.prepare("SELECT name, \"desc\" FROM pragma_index_xinfo(?) WHERE key ORDER BY seqno",
                                            found.characters(0));
     while (columns.step()) {
-      positions.push_back(table.find(columns.text(0)));
-      ascending &= !columns.integer(1);
+      index.fields.push_back(table.find(columns.text(0)));
+      index.isAscending &= !columns.integer(1);
     }
     // Skips indexes on expressions, which SQL can create but IIndex cannot describe.
-    if (std::ranges::find(positions, -1) != positions.end()) continue;
-    std::string_view name = found.characters(0);
-    if (name.starts_with(prefix)) name.remove_prefix(prefix.size());
-    check(indexes->AddIndex(makeIndex(toUtf16(name), positions, found.integer(1), ascending, table).get()));
+    if (std::ranges::find(index.fields, -1) == index.fields.end()) indexes.push_back(std::move(index));
   }
   return indexes;
+}
+
+Ref<IIndexes> indexObjects(const std::vector<IndexSchema>& indexes, const TableSchema& table) {
+  Ref<IIndexesEdit> objects;
+  check(create(CLSID_Indexes, objects));
+  for (const IndexSchema& index : indexes) {
+    Ref<IFieldsEdit> fields;
+    check(create(CLSID_Fields, fields));
+    for (const int position : index.fields) {
+      Ref<IField> field;
+      check(table.fieldObjects->get_Field(position, field.out()));
+      check(fields->AddField(field.get()));
+    }
+    Ref<IIndexEdit> object;
+    check(create(CLSID_Index, object));
+    check(object->put_Name(BString(index.name)));
+    check(object->putref_Fields(fields.get()));
+    check(object->put_IsUnique(flag(index.isUnique)));
+    check(object->put_IsAscending(flag(index.isAscending)));
+    check(objects->AddIndex(object.get()));
+  }
+  return objects;
 }
 
 void addIndex(Connection& connection, const TableSchema& table, IIndex& index) {

@@ -5,7 +5,6 @@
 #include "framework/classes/uid_of.h"
 #include "storage/schema/delta_tables.h"
 #include "storage/schema/fields.h"
-#include "storage/schema/indexes.h"
 #include "storage/table/table.h"
 
 namespace vorn::storage {
@@ -50,7 +49,14 @@ HRESULT TableFields::DeleteField(IField* field) noexcept {
 }
 
 HRESULT TableFields::get_Indexes(IIndexes** indexes) noexcept {
-  return produce<IClass>(indexes, [&] { return loadIndexes(connection(), *table().latestSchema()); });
+  return produce<IClass>(indexes, [&] {
+    const TableSchema& latest = *table().latestSchema();
+    if (indexesReadAt_ != table().schemaReadAt()) {
+      indexes_ = loadIndexes(connection(), latest);
+      indexesReadAt_ = table().schemaReadAt();
+    }
+    return indexObjects(indexes_, latest);
+  });
 }
 HRESULT TableFields::AddIndex(IIndex* index) noexcept {
   if (!index) return E_POINTER;

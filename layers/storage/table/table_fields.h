@@ -3,6 +3,7 @@
 
 #include <vorn/tables.h>
 
+#include "storage/schema/indexes.h"
 #include "storage/table/table_entry.h"
 
 namespace vorn::storage {
@@ -29,6 +30,8 @@ class TableFields : public TableEntry<TableFields, ITable> {
 
  private:
   Ref<IUnknown> extension_;  // created on first use
+  std::vector<IndexSchema> indexes_;
+  Connection::SchemaMark indexesReadAt_;
 };
 
 }  // namespace vorn::storage
