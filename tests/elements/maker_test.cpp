@@ -9,6 +9,7 @@
 #include "elements/described.h"
 #include "relationships/relations.h"
 #include "support/class_samples.h"
+#include "support/failing_calls.h"
 
 namespace vorn {
 namespace {
@@ -58,6 +59,22 @@ TEST_F(DataElementMakerTest, DescribesAFeatureClass) {
       partsOf<INetworkMembership>(describe(roads_->junctions), &IClassElement::get_ControllerMemberships);
   ASSERT_EQ(networks.size(), 1u);
   EXPECT_EQ(toUtf8(ask(*networks[0], &INetworkMembership::get_NetworkName).view()), "RoadNetwork");
+}
+
+TEST_F(DataElementMakerTest, DoesNotOmitAMembershipForLackOfMemory) {
+  const auto maker = create<IDataElementMaker>(CLSID_DataElementMaker);
+  const auto junctions = query<IDataset>(roads_->junctions);
+  bool wasRefused = true;
+  for (int32_t allowed = 0; wasRefused; ++allowed) {
+    Ref<IDataElement> element;
+    {
+      const FailingCalls memory(Resource::Memory, allowed, 1);
+      static_cast<void>(maker->CreateDataElement(junctions.get(), nullptr, element.out()));
+      wasRefused = memory.refused();
+    }
+    if (!element) continue;
+    ASSERT_EQ(partsOf<INetworkMembership>(element, &IClassElement::get_ControllerMemberships).size(), 1u) << allowed;
+  }
 }
 
 TEST_F(DataElementMakerTest, DescribesWhatAppliesToEachSubtype) {

@@ -56,7 +56,7 @@ HRESULT TableNetworkMember::get_GeometricNetwork(IUnknown** network) noexcept {
 HRESULT TableNetworkMember::get_NetworkRole(int32_t* role) noexcept { return answer(role, vornNetworkRoleNone); }
 
 bool isNetworkMember(const Table& table) noexcept {
-  return guard([&] { return networkIdOf(table) >= 0 ? S_OK : S_FALSE; }) == S_OK;
+  return guard([&] { return networkIdOf(table) >= 0 ? S_OK : S_FALSE; }) != S_FALSE;
 }
 
 }  // namespace vorn::storage

@@ -48,7 +48,7 @@ class TableNetworkMember : public TableEntry<TableNetworkMember, INetworkClass> 
   HRESULT get_NetworkRole(int32_t* role) noexcept override;
 };
 
-// Returns false if the system tables cannot be read.
+// Returns true if the system tables cannot be read: then get_GeometricNetwork reports the failure.
 bool isNetworkMember(const Table& table) noexcept;
 
 }  // namespace vorn::storage

@@ -100,7 +100,9 @@ bool UpgradePhases::emptyExistingCatalog() {
     log_.require(text::CatalogTablesNotTruncated, {}, [&] { check(catalog_->TruncateTables()); });
   }
   log_.write(text::CatalogTablesCreated);
-  if (failed(search_->GetItemType(kItemItemType, Ref<ICatalogItemType>().out()))) {
+  const HRESULT typed = search_->GetItemType(kItemItemType, Ref<ICatalogItemType>().out());
+  if (failed(typed) && typed != error::ItemNotFound) log_.fail(typed, text::CatalogTypesNotPopulated);
+  if (typed == error::ItemNotFound) {
     log_.require(text::CatalogTypesNotPopulated, {}, [&] { check(catalog_->PopulateBuiltinTypes(VARIANT_FALSE)); });
     log_.write(text::CatalogTypesPopulated);
   }
