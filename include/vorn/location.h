@@ -79,8 +79,8 @@ struct INMEASnapshotNative : IUnknown {
 // the service's remaining listeners miss that event.
 struct ILocationListener : IUnknown {
   static constexpr Guid iid{"3E68A207-0397-4E2B-986D-77C80823E508"};
-  // Called at most once a second on average, and not in a provider's first second. AddRef the snapshot to keep it. All
-  // listeners receive the same object.
+  // Called at most once a second on average, and not in the first second after a start. AddRef the snapshot to keep it.
+  // All listeners receive the same object.
   virtual HRESULT OnSnapshot(ILocationSnapshot* snapshot) = 0;
   // These pass on the calls of IStreamingConnectionClient.
   virtual HRESULT OnConnected() = 0;

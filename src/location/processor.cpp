@@ -40,7 +40,10 @@ class NMEAProcessor final : public Implements<NMEAProcessor, IStreamingConnectio
     });
   }
   HRESULT OnConnected() noexcept override {
-    beginWithoutFix();
+    {
+      const std::lock_guard lock(mutex_);
+      dropFix();  // once more, because a line from before the pause may have been processed since Start
+    }
     return notifyListener(listener(), &ILocationListener::OnConnected);
   }
   HRESULT OnConnectionEvent(intptr_t event) noexcept override {
@@ -52,7 +55,15 @@ class NMEAProcessor final : public Implements<NMEAProcessor, IStreamingConnectio
 
   HRESULT Start() noexcept override {
     const auto connection = copyOf(connection_);
-    return connection ? connection->Start() : S_OK;
+    if (!connection) return S_OK;
+    const std::lock_guard lock(mutex_);
+    vornConnectionStatus status = vornConnectionStopped;
+    RETURN_IF_FAILED(connection->get_Status(&status));
+    const HRESULT result = connection->Start();
+    if (failed(result) || status == vornConnectionRunning) return result;
+    dropFix();
+    notifiedAt_ = steadyNow();  // the receiver sends its date within the first second
+    return result;
   }
   HRESULT Stop() noexcept override {
     const auto connection = copyOf(connection_);
@@ -111,9 +122,8 @@ class NMEAProcessor final : public Implements<NMEAProcessor, IStreamingConnectio
     return nmea::snapshotOf(state_.fix);
   }
 
-  // The last position and date may be days old. What the host has set stays.
-  void beginWithoutFix() noexcept {
-    const std::lock_guard lock(mutex_);
+  // The last position and date may be days old. What the host has set stays. The caller holds the lock.
+  void dropFix() noexcept {
     const nmea::ReceiverState last = std::exchange(state_, {});
     state_.fix.accuracyThreshold = last.fix.accuracyThreshold;
     state_.fix.antennaHeight = last.fix.antennaHeight;
@@ -137,7 +147,9 @@ class NMEAProcessor final : public Implements<NMEAProcessor, IStreamingConnectio
   }
 
   // Locking rules:
-  // - mutex_ guards all members. It is not held while the listener or the connection is called or released.
+  // - mutex_ guards all members. It is not held while the listener or the connection is called or released. Only Start
+  //   holds it, so that no line is processed before the last fix is dropped: starting a connection never waits for its
+  //   client.
   // - The connection's pointer to this object is non-owning. FinalRelease clears it, which waits for a running call.
   // - The listener may release the last reference to this object, so no member is used after calling it.
   std::mutex mutex_;

@@ -1,5 +1,6 @@
 #include "location/sentences.h"
 
+#include <algorithm>
 #include <span>
 
 #include "location/sentence_fields.h"
@@ -95,7 +96,8 @@ bool isOfUnusedSystem(Sentence& sentence) {
   const char system = number.empty() ? sentence.system : number.front();
   std::string& systems = sentence.state.systemsSinceFix;
   if (hasFixMode(sentence)) systems = system == 'N' ? std::string() : std::string(1, system);
-  if (sentence.fixMode != 1 || systems.find(system) != systems.npos) return false;
+  const int unusedSystems = system == 'N' ? 2 : 1;  // sentences without a number can be those of three systems
+  if (sentence.fixMode != 1 || std::ranges::count(systems, system) >= unusedSystems) return false;
   systems += system;
   return sentence.fix.quality.value_or(0) > 0;
 }

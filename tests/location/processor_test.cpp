@@ -211,6 +211,11 @@ TEST_F(NMEAProcessorTest, AFixIsLostOnlyIfNoSystemHasOne) {
       }
     EXPECT_TRUE(sendGsa(receiver.first, false)) << "the other system's sentence follows";
   }
+  for (const bool hasFix : {true, true, false}) {
+    sendGsa({"GN", ""}, hasFix);
+    sendGsa({"GN", ""}, false);
+    EXPECT_EQ(sendGsa({"GN", ""}, false), hasFix) << "one of three systems is used";
+  }
 }
 
 TEST_F(NMEAProcessorTest, NoticesALostFixOfAReceiverThatReportsErrors) {

@@ -157,6 +157,7 @@ TEST_F(LocationServiceTest, ANewConnectionBeginsWithoutAFix) {
 
     const auto next = newListener();
     ASSERT_EQ(service->AddListener(next.get()), S_OK);
+    EXPECT_FALSE(valueOf(currentSnapshot(*client()), &INMEASnapshot::GetPosition)) << isUnplugged;
     advanceClock(2s);
     receiver->send(sentence("GPGSA,A,1") + sentence("GPGSV,1,1,00"));
     ASSERT_TRUE(next->receives("snapshot"));
@@ -167,6 +168,22 @@ TEST_F(LocationServiceTest, ANewConnectionBeginsWithoutAFix) {
     EXPECT_EQ(timeOf(currentSnapshot(*client())), "1899-12-30 12:35:19") << "the date is not known yet";
     EXPECT_EQ(valueOf(currentSnapshot(*client()), &INMEASnapshot::get_Z), 543.4);
   }
+}
+
+TEST_F(LocationServiceTest, TheFirstSnapshotAfterAPauseHasADate) {
+  const auto before = newListener(), after = newListener();
+  ASSERT_EQ(service->AddListener(before.get()), S_OK);
+  ASSERT_EQ(open(u"COM://7?"), S_OK);
+  ASSERT_EQ(service->RemoveListener(before.get()), S_OK);
+  advanceClock(5s);
+  ASSERT_EQ(service->AddListener(after.get()), S_OK);
+  terminal.send(sentence(kGga) + sentence(kRmc));
+  ASSERT_TRUE(eventually([&] { return timeOf(currentSnapshot(*client())) == "2094-03-23 12:35:19"; }));
+  EXPECT_EQ(after->count("snapshot"), 0);
+  advanceClock(1s);
+  terminal.send(sentence(kGga));
+  ASSERT_TRUE(after->receives("snapshot"));
+  EXPECT_EQ(timeOf(after->snapshots()[0]), "2094-03-23 12:35:19");
 }
 
 TEST_F(LocationServiceTest, AListenerThatThrowsEndsOnlyThatDelivery) {
