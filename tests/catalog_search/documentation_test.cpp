@@ -128,13 +128,12 @@ TEST_F(CatalogSearch, ADeletedItemIsAddedAgainOnlyWithItsDocumentAndInformation)
   });
 }
 
-TEST_F(CatalogSearch, TheDocumentIsFoundByEitherIdOfTheItem) {
+TEST_F(CatalogSearch, TheDocumentIsFoundWhateverFieldsWereRead) {
   addItem(kTableItemType, u"Trees");
   ASSERT_EQ(query<ICatalogDatasetMetadata>(catalog_)->SetDocumentation(kTableItemType, BString(u"Trees"),
                                                                        newDocument(u"Oaks").get()),
             S_OK);
-  for (const auto& [fields, title] :
-       {std::pair(u"UUID,Type,Name", "Oaks"), {u"ObjectID,Type", "Oaks"}, {u"Type", "none"}}) {
+  for (const char16_t* fields : {u"UUID,Type,Name", u"ObjectID,Type", u"Type", u"Type,Documentation"}) {
     const auto filter = create<IQueryFilter>(CLSID_QueryFilter);
     ASSERT_EQ(filter->put_WhereClause(BString(u"Name = 'Trees'")), S_OK);
     ASSERT_EQ(filter->put_SubFields(BString(fields)), S_OK);
@@ -145,7 +144,7 @@ TEST_F(CatalogSearch, TheDocumentIsFoundByEitherIdOfTheItem) {
     ASSERT_EQ(trees->put_Name(BString(u"Copy")), S_OK);
     ASSERT_EQ(edit_->AddItem(trees.get(), {}, copy.out()), S_OK) << lastError();
     const Guid uuid = ask(*copy, &ICatalogItem::get_UUID);
-    EXPECT_EQ(titleOf(ask(*item(uuid), &ICatalogItem::get_Documentation)), title) << toUtf8(fields);
+    EXPECT_EQ(titleOf(ask(*item(uuid), &ICatalogItem::get_Documentation)), "Oaks") << toUtf8(fields);
     ASSERT_EQ(edit_->DeleteItem(uuid), S_OK);
   }
 }

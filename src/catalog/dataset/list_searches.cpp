@@ -32,7 +32,6 @@ std::vector<Ref<I>> readByIds(IWorkspace& workspace, const CatalogTable<I>& tabl
                               std::span<const int64_t> ids) {
   if (ids.empty()) return {};
   const Ref<IQueryFilter> filter = selections::copyOfFilter(form);
-  check(filter->AddField(BString(c_fnCatalogItemsObjectID)));
   check(queryOrThrow<IQueryFilterFIDSet>(filter)->putref_FIDSet(selections::idSetOf(ids).get()));
   std::unordered_map<int64_t, Ref<I>> found;
   table.read(workspace, filter.get(),

@@ -82,6 +82,10 @@ void CatalogTableBase::read(IWorkspace& workspace, IQueryFilter* filter, const s
   const auto own = selections::copyOfFilter(filter);
   const BString fields = ask(*own, &IQueryFilter::get_SubFields);
   if (fields.empty() || fields.view() == u"*") check(own->put_SubFields(BString(form_->fields)));
+  // Items find their documentation by it. With DISTINCT, another field would change the result.
+  const auto definition = query<IQueryFilterDefinition2>(own);
+  if (!definition || ask(*definition, &IQueryFilterDefinition2::get_PrefixClause).empty())
+    check(own->AddField(BString(c_fnCatalogItemsObjectID)));
   const auto rows = search(*open(workspace), *own);
   for (Ref<IRow> row; fetchRow(*rows, row);) use(*row);
 }
