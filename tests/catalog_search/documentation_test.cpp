@@ -11,8 +11,8 @@ namespace {
 
 Ref<IPropertySet> newDocument(std::u16string_view title) {
   const auto document = create<IXmlPropertySet2>(CLSID_XmlPropertySet);
-  EXPECT_EQ(document->LoadFromText(BString(u"<metadata><title>" + std::u16string(title) + u"</title></metadata>")),
-            S_OK);
+  const std::u16string xml = u"<?xml version=\"1.0\"?>\n<metadata><title>" + std::u16string(title);
+  EXPECT_EQ(document->LoadFromText(BString(xml + u"</title></metadata>")), S_OK);
   return query<IPropertySet>(document);
 }
 std::string titleOf(const Ref<IPropertySet>& document) {
@@ -80,6 +80,13 @@ TEST_F(CatalogSearch, AnUpdateStoresADocumentOnlyIfItWasEdited) {
   ASSERT_EQ(document->SetPropertyX(BString(u"title"), &title, vornXmlText, vornXmlAddOrReplace, VARIANT_FALSE), S_OK);
   ASSERT_EQ(edit_->UpdateItem(held.get()), S_OK) << lastError();
   EXPECT_EQ(titleOf(ask(*item(trees), &ICatalogItem::get_Documentation)), "Ashes");
+
+  ASSERT_EQ(held->putref_Documentation(newDocument(u"Limes").get()), S_OK);
+  for (const char* stored : {"Limes", "Elms"}) {
+    ASSERT_EQ(edit_->UpdateItem(held.get()), S_OK) << lastError();
+    EXPECT_EQ(titleOf(ask(*item(trees), &ICatalogItem::get_Documentation)), stored);
+    ASSERT_EQ(metadata->SetDocumentation(kFeatureClassItemType, name, newDocument(u"Elms").get()), S_OK);
+  }
 }
 
 TEST_F(CatalogSearch, TheDocumentAndTheInformationAreReadAtTheirOwnFirstUse) {

@@ -195,14 +195,15 @@ HRESULT CatalogItem::get_DocumentationValue(VARIANT* bytes) noexcept {
   return produce(bytes, [&] { return catalog::storedDocument(readDocumentation()); });
 }
 
-// The stored bytes may have another form than this class gives them, for example with an XML declaration.
+// Bytes that another program has stored may have another form than this class gives them.
 bool CatalogItem::isDocumentationEdited() noexcept {
   if (!documentation_) return false;
   bool isSame = false;
   static_cast<void>(guard([&] {
-    isSame = !values_.documentation.isNull() &&
-             equalValues(catalog::storedDocument(documentation_.get()),
-                         catalog::storedDocument(catalog::readDocument(values_.documentation).get()));
+    if (values_.documentation.isNull()) return;
+    const Variant present = catalog::storedDocument(documentation_.get());
+    isSame = equalValues(present, values_.documentation) ||
+             equalValues(present, catalog::storedDocument(catalog::readDocument(values_.documentation).get()));
   }));
   return !isSame;
 }
