@@ -156,6 +156,44 @@ TEST_F(CatalogSearch, TheDocumentIsFoundWhateverFieldsWereRead) {
   }
 }
 
+// A host copies a template several times, and other programs describe the copies.
+TEST_F(CatalogSearch, AnAddedItemReadsItsOwnDocumentButCopiesThatOfItsSource) {
+  const auto describe = [&](const Guid& uuid, const char16_t* title) {
+    const auto other = item(uuid);
+    const auto info = create<IItemInfo>(CLSID_ItemInfo);
+    ASSERT_EQ(info->put_Title(BString(title)), S_OK);
+    ASSERT_EQ(other->putref_ItemInfo(info.get()), S_OK);
+    ASSERT_EQ(other->putref_Documentation(newDocument(title).get()), S_OK);
+    ASSERT_EQ(edit_->UpdateItem(other.get()), S_OK) << lastError();
+  };
+  const auto titlesOf = [&](const Ref<ICatalogItem>& each) {
+    const auto info = ask(*each, &ICatalogItem::get_ItemInfo);
+    return titleOf(ask(*each, &ICatalogItem::get_Documentation)) + ' ' +
+           (info ? toUtf8(ask(*info, &IItemInfo::get_Title).view()) : "none");
+  };
+  const Guid described = addItem(kFolderItemType, u"Template");
+  describe(described, u"Oaks");
+  withAndWithoutCache([&] {
+    for (const auto& [source, titles] :
+         {std::pair(item(described), "Oaks Oaks"), {newItem(kFolderItemType, u"New"), "none none"}}) {
+      Ref<ICatalogItem> added;
+      for (const char16_t* name : {u"First", u"Second", u"Third"}) {
+        if (added) {
+          ASSERT_EQ(edit_->DeleteItem(ask(*added, &ICatalogItem::get_UUID)), S_OK) << lastError();
+        }
+        ASSERT_EQ(source->put_Name(BString(name)), S_OK);
+        ASSERT_EQ(edit_->AddItem(source.get(), {}, added.out()), S_OK) << lastError();
+        const Guid uuid = ask(*added, &ICatalogItem::get_UUID);
+        EXPECT_EQ(titlesOf(item(uuid)), titles);
+        describe(uuid, u"Elms");
+      }
+      EXPECT_EQ(titlesOf(added), "Elms Elms");
+      EXPECT_EQ(titlesOf(source), "Elms Elms");
+      ASSERT_EQ(edit_->DeleteItem(ask(*added, &ICatalogItem::get_UUID)), S_OK);
+    }
+  });
+}
+
 TEST_F(CatalogSearch, AnAddedItemDoesNotStoreItsDocumentAgain) {
   const auto trees = newItem(kFeatureClassItemType, u"Trees");
   ASSERT_EQ(trees->putref_Documentation(newDocument(u"Oaks").get()), S_OK);

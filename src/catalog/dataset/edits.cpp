@@ -154,11 +154,8 @@ Ref<ICatalogRelationship> CatalogEdits::placeIn(const Guid& container, ICatalogI
 Ref<ICatalogItem> CatalogEdits::add(ICatalogItem& source, const Guid& container, Keeping kept) {
   CatalogChange change(catalog());
   const auto original = queryOrThrow<ICatalogItemImpl>(&source, E_INVALIDARG);
-  // Read these now, because the source gets another UUID below.
-  ask(source, &ICatalogItem::get_Documentation);
-  VARIANT lentInfo{};
-  check(original->get_ItemInfoValue(&lentInfo));
   const Ref<ICatalogItem> item = ask(*original, &ICatalogItemImpl::Clone);
+  if (const auto columns = query<ICatalogItemColumns>(item)) check(columns->ReadLateColumns());
   const Ref<ICatalogRelationship> place = container == kNoContainer ? nullptr : placeIn(container, *item);
   requireNoNamesake(*item, place.get());
 
@@ -173,6 +170,7 @@ Ref<ICatalogItem> CatalogEdits::add(ICatalogItem& source, const Guid& container,
   const BString name = ask(*item, &ICatalogItem::get_Name);
   check(source.put_Path(ask(*item, &ICatalogItem::get_Path)));
   check(source.put_PhysicalName(ask(*item, &ICatalogItem::get_PhysicalName)));
+  const StoredRow::Origin& origin = catalog().items.origin(change.workspace());
   change.commit();
 
   catalog().tableNames.forget(name.view());
@@ -180,6 +178,9 @@ Ref<ICatalogItem> CatalogEdits::add(ICatalogItem& source, const Guid& container,
   if (place) catalog().cache.ReplaceRelationship(ask(*place, &ICatalogRelationship::get_UUID));
   check(original->put_UUID(ids.uuid));
   check(original->put_ObjectID(ids.objectId));
+  // The item is added by now, so a failure does not matter.
+  if (const auto columns = query<ICatalogItemColumns>(&source))
+    static_cast<void>(columns->StandForCopy(item.get(), origin.workspace.get(), origin.catalog));
   return item;
 }
 

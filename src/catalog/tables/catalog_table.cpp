@@ -90,9 +90,13 @@ void CatalogTableBase::read(IWorkspace& workspace, IQueryFilter* filter, const s
   for (Ref<IRow> row; fetchRow(*rows, row);) use(*row);
 }
 
-Ref<IUnknown> CatalogTableBase::valueOf(IWorkspace& workspace, IRow& row) const {
+const StoredRow::Origin& CatalogTableBase::origin(IWorkspace& workspace) const {
   if (!origin_.workspace) origin_.workspace = ask(*queryOrThrow<IDataset>(&workspace), &IDataset::get_FullName);
-  return form_->read(StoredRow(row, positions_, origin_));
+  return origin_;
+}
+
+Ref<IUnknown> CatalogTableBase::valueOf(IWorkspace& workspace, IRow& row) const {
+  return form_->read(StoredRow(row, positions_, origin(workspace)));
 }
 
 Ref<IUnknown> CatalogTableBase::firstValue(IWorkspace& workspace, std::u16string_view where) const {

@@ -40,6 +40,8 @@ class CatalogTableBase {
   void read(IWorkspace& workspace, IQueryFilter* filter, const std::function<void(IRow&)>& use) const;
   Ref<IUnknown> valueOf(IWorkspace& workspace, IRow& row) const;  // the row must come from `read`
 
+  const StoredRow::Origin& origin(IWorkspace& workspace) const;  // of all values
+
   // Sets the ids in the value. Throws E_INVALIDARG if there is a row with the given UUID.
   StoredIds insert(IWorkspace& workspace, IUnknown& value, StoredIds ids = {}) const;
   // Of an item, writes only what was set (see ICatalogItemColumns). Returns false if there is no such row.

@@ -173,13 +173,39 @@ bool CatalogItem::computeIsLink() {
 
 // --- Documentation and item information ------------------------------------------------------------
 
+void CatalogItem::readLate(catalog::ItemColumns column, bool mayBeOld) {
+  if (!values_.workspace || values_.known & column) return;
+  const bool isDocument = column == catalog::DocumentationColumn;
+  Variant& value = isDocument ? values_.documentation : values_.itemInfo;
+  Variant read = value;
+  if (!mayBeOld || value.vt == VT_EMPTY)
+    read = catalog::lateValueOf(values_, isDocument ? c_fnCatalogItemsDocumentation : c_fnCatalogItemsItemInfo, value);
+  if (isDocument) documentation_ = read.isNull() ? nullptr : catalog::readDocument(read);
+  value = std::move(read);
+  values_.known |= column;
+}
+
+HRESULT CatalogItem::ReadLateColumns() noexcept {
+  return guard([&] {
+    for (const auto column : {catalog::DocumentationColumn, catalog::ItemInfoColumn}) readLate(column, true);
+  });
+}
+
+HRESULT CatalogItem::StandForCopy(ICatalogItem* copy, IName* workspace, std::u16string_view catalogName) noexcept {
+  return guard([&] {
+    const catalog::ItemValues& stored = implementationOf<CatalogItem>(copy)->values_;
+    const auto lastKnown = [](const Variant& value) { return value.isNull() ? Variant::null() : value; };
+    Variant documentation = lastKnown(stored.documentation), itemInfo = lastKnown(stored.itemInfo);
+    values_.catalog = catalogName;
+    values_.workspace = workspace;
+    if (!(values_.known & catalog::DocumentationColumn)) values_.documentation = std::move(documentation);
+    values_.itemInfo = std::move(itemInfo);
+    values_.known &= ~catalog::ItemInfoColumn;
+  });
+}
+
 IPropertySet* CatalogItem::readDocumentation() {
-  if (values_.workspace && !(values_.known & catalog::DocumentationColumn)) {
-    Variant stored = catalog::lateValueOf(values_, c_fnCatalogItemsDocumentation);
-    if (!stored.isNull()) documentation_ = catalog::readDocument(stored);
-    values_.documentation = std::move(stored);
-    values_.known |= catalog::DocumentationColumn;
-  }
+  readLate(catalog::DocumentationColumn);
   return documentation_.get();
 }
 
@@ -209,10 +235,7 @@ bool CatalogItem::isDocumentationEdited() noexcept {
 }
 
 const Variant& CatalogItem::readItemInfo() {
-  if (values_.workspace && !(values_.known & catalog::ItemInfoColumn)) {
-    values_.itemInfo = catalog::lateValueOf(values_, c_fnCatalogItemsItemInfo);
-    values_.known |= catalog::ItemInfoColumn;
-  }
+  readLate(catalog::ItemInfoColumn);
   return values_.itemInfo;
 }
 

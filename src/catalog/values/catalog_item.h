@@ -78,6 +78,8 @@ class CatalogItem final
   }
   HRESULT MarkStored(int64_t write) noexcept override;
   HRESULT RenewTakenBackChanges(ITableWriteHistory* history) noexcept override;
+  HRESULT ReadLateColumns() noexcept override;
+  HRESULT StandForCopy(ICatalogItem* copy, IName* workspace, std::u16string_view catalogName) noexcept override;
   HRESULT Clone(ICatalogItem** copy) noexcept override;
   HRESULT Deserialize(IXMLSerializeData* data) noexcept override;
 
@@ -105,10 +107,10 @@ class CatalogItem final
   void forgetChanges() noexcept;
 
   // These throw on a failure.
-  IUnknown& readElement();  // from the definition, unless it was read before
-  // Both read the item's row at the first use, unless the value was set before.
+  IUnknown& readElement();            // from the definition, unless it was read before
   IPropertySet* readDocumentation();  // null if there is none
   const Variant& readItemInfo();
+  void readLate(catalog::ItemColumns column, bool mayBeOld = false);  // the value of both, unless it is known
   bool computeIsLink();
   bool isDocumentationEdited() noexcept;  // a client may change the document that it got
 

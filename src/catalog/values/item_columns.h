@@ -1,8 +1,14 @@
 // The columns of the table of items, as flags.
 #pragma once
 
-#include <vorn/unknown.h>
+#include <string_view>
+
+#include <vorn/names.h>
 #include <vorn/write_counts.h>
+
+namespace vorn {
+struct ICatalogItem;
+}
 
 namespace vorn::catalog {
 
@@ -34,6 +40,13 @@ struct ICatalogItemColumns : IUnknown {
   virtual HRESULT MarkStored(int64_t write) noexcept = 0;
   // Call this before the next update. Columns whose last update was taken back, as by a rollback, are changed again.
   virtual HRESULT RenewTakenBackChanges(ITableWriteHistory* history) noexcept = 0;
+
+  // The documentation and the item information are read at their first use. This reads them for a copy that will be
+  // added. If a client has added the original before, these are the values that it was added with.
+  virtual HRESULT ReadLateColumns() noexcept = 0;
+  // Call this for the original, after its copy was added. The next use of the two columns then reads the copy's row.
+  // Only a document that a client has got from the item, or given to it, stays.
+  virtual HRESULT StandForCopy(ICatalogItem* copy, IName* workspace, std::u16string_view catalogName) noexcept = 0;
 };
 
 }  // namespace vorn::catalog

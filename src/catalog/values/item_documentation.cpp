@@ -14,7 +14,7 @@
 
 namespace vorn::catalog {
 
-Variant lateValueOf(const ItemValues& item, const char16_t* column) {
+Variant lateValueOf(const ItemValues& item, const char16_t* column, const Variant& last) {
   const auto workspace = queryOrThrow<IWorkspace>(ask(*item.workspace, &IName::Open));
   const bool hasUuid = item.uuid != Guid();  // a search may have read only other fields
   std::optional<Variant> value;
@@ -22,10 +22,11 @@ Variant lateValueOf(const ItemValues& item, const char16_t* column) {
       .read(*workspace,
             hasUuid ? equals(c_fnCatalogItemsUUID, item.uuid) : equals(c_fnCatalogItemsObjectID, item.objectId), column,
             [&](IRow& row) { value = valueAt(row, fieldIndexOf(*ask(row, &IRow::get_Fields), column)); });
+  if (!value && last.vt != VT_EMPTY) return last;
   if (!value)
     throw Failure(error::ItemNotFound,
                   u"The item was deleted. Get its documentation and its item information before you delete it.");
-  return value->isNull() ? Variant() : *std::move(value);
+  return *std::move(value);
 }
 
 Variant storedDocument(IPropertySet* given) {

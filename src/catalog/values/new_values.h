@@ -20,7 +20,7 @@ struct ItemValues {
   std::u16string name{}, physicalName{}, path{}, url{}, info1{}, info2{};
   int32_t subtype1 = -1, subtype2 = -1;
   std::shared_ptr<const Variant> definition{};  // VT_ARRAY | VT_UI1, or null; shared because it is large
-  Variant itemInfo{}, documentation{};          // VT_ARRAY | VT_UI1, or empty
+  Variant itemInfo{}, documentation{};          // VT_ARRAY | VT_UI1, VT_NULL for none, VT_EMPTY if it was never read
   Ref<IGeometry> shape{};
   bool isVisible = true;
   uint32_t known = 0;        // the ItemColumns that were read
