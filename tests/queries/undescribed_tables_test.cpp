@@ -2,8 +2,10 @@
 
 #include <vorn/bulk_load.h>
 #include <vorn/errors.h>
+#include <vorn/id_sets.h>
 #include <vorn/undescribed_tables.h>
 
+#include "core/sql/time_limit.h"
 #include "framework/cloning/cloning.h"
 #include "queries/towns.h"
 
@@ -274,6 +276,102 @@ TEST_F(UndescribedTables, QueriesReadDatesAlikeInAllClauses) {
                   "1,2"},
         std::pair{Texts{u"Visits a JOIN Visits b USING (At)", u"a.ID", u"b.ID = 2"}, "2"}})
     EXPECT_EQ(rowsOf(evaluate(texts)), rows);
+}
+
+// The subqueries of a clause read the same dates as the clause, and find the same names.
+TEST_F(UndescribedTables, ASubqueryComparesLikeItsClause) {
+  execute(u"CREATE TABLE Visits (ID INTEGER PRIMARY KEY, Who TEXT, At DATETIME)");
+  execute(
+      u"INSERT INTO Visits VALUES (1, 'Ann', '2024-05-31T14:00+02:00'), (2, 'Ann', 1717243200), "
+      u"(3, 'Ben', '2024-05-30T10:00:00')");
+  execute(u"CREATE TABLE Bäume (ID INTEGER PRIMARY KEY, Höhe REAL, Seen DATETIME)");
+  execute(u"INSERT INTO Bäume VALUES (1, 5, 1717243200), (2, 7, NULL)");
+  const auto visits = openTable(workspace, u"Visits");
+  for (const auto& [clause, ids] : std::initializer_list<std::pair<const char16_t*, const char*>>{
+           {u"At = (SELECT MAX(At) FROM Visits)", "2"},
+           {u"At < (SELECT MAX(At) FROM Visits)", "1;3"},
+           {u"Visits.At IN (SELECT MAX(v.At) FROM main.Visits AS v GROUP BY v.Who)", "2;3"},
+           {u"At IN (SELECT main.Visits.At FROM main.Visits WHERE ID > 1)", "2;3"},
+           {u"NOT EXISTS (SELECT * FROM Visits AS v WHERE v.Who = Visits.Who AND v.At > Visits.At)", "2;3"},
+           {u"EXISTS (SELECT * FROM BÄUME WHERE SEEN = At AND HÖHE = 5)", "2"},
+           {u"2 = (SELECT COUNT(*) FROM (SELECT Höhe AS Who FROM Bäume GROUP BY Who))", "1;2;3"},
+           {u"(SELECT COUNT(*) FROM Towns WHERE At = '2024-05-30 10:00:00') > 0", "3"},
+           {u"At = (SELECT MIN(At) FROM (SELECT * FROM visits WHERE Who = 'Ann'))", "1"},
+           {u"At = (WITH last(At) AS (SELECT MAX(At) FROM Visits) SELECT At FROM last)", "2"},
+           {u"At = (WITH Visits(At) AS (SELECT '2024-05-30 10:00:00') SELECT At FROM Visits)", "3"},
+           {u"At IN (WITH a AS (SELECT At FROM Visits WHERE ID = 1), b AS (SELECT At FROM a) SELECT At FROM b)", "1"},
+           {u"At IN (SELECT At FROM Visits WHERE ID = 1 UNION SELECT MIN(At) FROM Visits ORDER BY 1)", "1;3"},
+           {u"ID IN (SELECT ID FROM Visits WHERE At > (SELECT MIN(At) FROM Visits))", "1;2"},
+           {u"rowid IN (SELECT MIN(rowid) FROM Visits WHERE At > '2024-05-31' GROUP BY Who)", "1"}}) {
+    SCOPED_TRACE(toUtf8(clause));
+    std::string found;
+    for (const auto rows = search(visits, where(clause)); const auto row = next(rows);)
+      found += (found.empty() ? "" : ";") + textOf(valueOf(row, 0));
+    EXPECT_EQ(found, ids);
+    EXPECT_EQ(rowsOf(evaluate({u"Visits", u"ID", clause})), ids);
+  }
+
+  const auto among = where(u"At < (SELECT MAX(At) FROM Visits)");
+  const auto ids = create<IFIDSet>(CLSID_FIDSet);
+  for (const int id : {2, 3}) check(ids->Add(id));
+  check(query<IQueryFilterFIDSet>(among)->putref_FIDSet(ids.get()));
+  EXPECT_EQ(oidsOf(search(visits, among)), std::vector<int64_t>{3});
+
+  constexpr char16_t kLast[] =
+      u"Visits AS v JOIN (SELECT Who, MAX(At) AS Last FROM Visits GROUP BY Who) AS l ON v.Who = l.Who AND v.At = "
+      u"l.Last";
+  EXPECT_EQ(rowsOf(evaluate({kLast, u"v.ID"})), "2;3");
+  const auto found = openQuery({u"(SELECT ID, At FROM Visits) AS v", u"*", u"At > '2024-05-31'"});
+  EXPECT_EQ(ask(*fieldOf(found, u"At"), &IField::get_Type), vornFieldTypeDate);
+  EXPECT_EQ(count(found), 2);
+
+  ASSERT_EQ(visits->DeleteSearchedRows(where(u"At < (SELECT MAX(At) FROM Visits)").get()), S_OK) << lastError();
+  EXPECT_EQ(count(visits), 1);
+  // An open query does not need the columns that it does not name.
+  execute(u"DROP TABLE Visits");
+  execute(u"CREATE TABLE Visits (ID INTEGER PRIMARY KEY, At DATETIME)");
+  execute(u"INSERT INTO Visits VALUES (1, 1717243200)");
+  EXPECT_EQ(count(found), 1);
+}
+
+// Comparing each row with every other one would take minutes.
+TEST_F(UndescribedTables, TablesAreJoinedByTheirDates) {
+  execute(u"CREATE TABLE Readings (ID INTEGER PRIMARY KEY, Taken DATETIME, Photo BLOB)");
+  execute(u"CREATE TABLE Weather (ID INTEGER PRIMARY KEY, Taken DATETIME, Photo BLOB)");
+  execute(
+      u"WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 10000) "
+      u"INSERT INTO Readings SELECT i, 1717243200 + i, x'01' FROM n");
+  execute(u"INSERT INTO Weather SELECT ID, strftime('%Y-%m-%dT%H:%M:%S', Taken, 'unixepoch'), x'02' FROM Readings");
+  constexpr char16_t kFound[] = u"COUNT(*), SUM(r.ID = w.ID), MIN(hex(w.Photo))";
+  for (const Texts& texts : {Texts{u"Readings AS r, Weather AS w", kFound, u"r.Taken = w.Taken"},
+                             Texts{u"Readings AS r LEFT JOIN Weather AS w ON w.Taken = r.Taken", kFound},
+                             Texts{u"Readings AS r LEFT JOIN Weather AS w USING (Taken)", kFound}}) {
+    SCOPED_TRACE(toUtf8(texts.tables));
+    const auto definition = define(texts);
+    limitTime(definition.get(), 10'000);
+    Ref<ICursor> found;
+    ASSERT_EQ(definition->Evaluate(found.out()), S_OK) << lastError();
+    EXPECT_EQ(rowsOf(found), "10000,10000,02");
+  }
+  const auto joined =
+      openQuery({u"Readings, Weather", u"Weather.ID, Weather.Photo", u"Readings.Taken = Weather.Taken"});
+  const auto row = next(search(joined, where(u"Readings.ID = 7")));
+  EXPECT_EQ(textOf(valueOf(row, 0)), "7");
+  EXPECT_EQ(valueOf(row, 1).vt, VT_UNKNOWN);
+}
+
+// Other programs declare columns as TIME that hold a day, too.
+TEST_F(UndescribedTables, QueriesReturnTheDatesOfATable) {
+  execute(u"CREATE TABLE Track (ID INTEGER PRIMARY KEY, At TIME)");
+  execute(u"INSERT INTO Track VALUES (1, '2024-05-31T12:00Z'), (2, '2024-05-31 12:00:00'), (3, '12:30')");
+  const auto track = openTable(workspace, u"Track");
+  const auto stored = rowsOf(search(track));
+  EXPECT_EQ(rowsOf(evaluate({u"Track"})), stored);
+  EXPECT_EQ(rowsOf(search(track, where(u"ID > (SELECT 0)"))), stored);
+  const auto distinct = where(u"");
+  check(distinct->put_SubFields(BString(u"At")));
+  check(query<IQueryFilterDefinition2>(distinct)->put_PrefixClause(BString(u"DISTINCT")));
+  EXPECT_EQ(count(track, distinct), 2);
 }
 
 TEST_F(UndescribedTables, AddedFieldsKeepTheirTypes) {

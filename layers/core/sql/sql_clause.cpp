@@ -200,7 +200,7 @@ class SqlClauseReader {
       valueExpected_ = false;
     } else if (at_ > 0 && tokens_[at_ - 1].isWord(u"AS")) {
       valueExpected_ = false;
-    } else if (token().isWord(u"SELECT")) {
+    } else if (token().isWord(u"SELECT") || (token().isWord(u"WITH") && at_ > 0 && tokens_[at_ - 1].isSymbol(u'('))) {
       clause_.hasSubquery_ = true;
       if (!subquery_) subquery_ = depth_;
       valueExpected_ = true;

@@ -16,7 +16,7 @@ InsertCursor::InsertCursor(Table& table, Options options)
       options_(options),
       target_(std::make_unique<Target>(table)),
       watch_(table.connection(), target_->schema, table.schemaReadAt(),
-             TableQuery(*target_->schema, nullptr).fields()) {
+             TableQuery(*target_->schema, nullptr, table.connection()).fields()) {
   offerFeatures(target_->schema->shape >= 0);
 }
 

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <bit>
+#include <cmath>
 
 #include <vorn/collection_classes.h>
 #include <vorn/errors.h>
@@ -48,17 +49,18 @@ void passes(sqlite3_context* context, int, sqlite3_value** values) {
 }
 
 // Gives a date in a column of another program the form in which the engine stores it, so that it compares like the
-// value of a row. A day without a time stays as it is, because clauses name it like that.
-void formatDate(sqlite3_context* context, int, sqlite3_value** values) {
+// value of a row. A day without a time stays as it is, because clauses name it like that. Without the field's type as
+// the second argument, the value is from a field for times, and keeps its day if it has one.
+void formatDate(sqlite3_context* context, int count, sqlite3_value** values) {
   constexpr int kDayLength = std::string_view("2024-05-31").size();
-  const auto type = static_cast<vornFieldType>(sqlite3_value_int(values[1]));
+  const auto type = count > 1 ? static_cast<vornFieldType>(sqlite3_value_int(values[1])) : vornFieldTypeTimeOnly;
   const int length = sqlite3_value_type(values[0]) == SQLITE_TEXT ? sqlite3_value_bytes(values[0]) : -1;
   if (length == 0) return sqlite3_result_null(context);
   if (length == kDayLength && type == vornFieldTypeDate) return sqlite3_result_value(context, values[0]);
   const HRESULT result = guard([&] {
     const std::optional<double> date = dateOf(values[0], type);
     if (!date) return sqlite3_result_value(context, values[0]);
-    const std::string text = sqlDate(*date, type);
+    const std::string text = sqlDate(*date, count == 1 && std::trunc(*date) != 0 ? vornFieldTypeDate : type);
     sqlite3_result_text64(context, text.data(), text.size(), SQLITE_TRANSIENT, SQLITE_UTF8);
   });
   if (failed(result)) sqlite3_result_error_nomem(context);
@@ -93,11 +95,18 @@ std::optional<std::vector<int64_t>> readNumberList(SqlTokenizer& tokens) {
   return numbers;
 }
 
-}  // namespace
-
-std::string comparedSql(const FieldSchema& field, const std::string& column) {
-  return field.holdsForeignDates() ? fmt::format("vorn_date({}, {})", column, int{field.type}) : column;
+std::u16string spelled(const std::optional<NamedTables>& names, const BString& clause) {
+  return names ? names->spelled(clause.view()) : clause.str();
 }
+
+bool hasSubquery(std::u16string_view clauses) {
+  SqlTokenizer tokenizer(clauses);
+  SqlToken token = tokenizer.next();
+  while (token.kind != SqlToken::End && !token.isWord(u"SELECT")) token = tokenizer.next();
+  return token.kind != SqlToken::End;
+}
+
+}  // namespace
 
 SqlClause postfixClause(std::u16string_view text) {
   SqlClause clause(text);
@@ -124,20 +133,21 @@ bool isDistinctPrefix(std::u16string_view text) {
   throw Failure(error::InvalidSql, std::u16string(text));
 }
 
-TableQuery::TableQuery(const TableSchema& table, IQueryFilter* filter) : table_(table.sqlName) {
+TableQuery::TableQuery(const TableSchema& table, IQueryFilter* filter, Connection& connection) : table_(table.sqlName) {
   readFields(table, filter);
-  if (filter) readFilter(table, filter);
+  if (filter) readFilter(table, filter, connection);
   locateId(table);
 }
 
-TableQuery::TableQuery(const QuerySchema& result, IQueryFilter* filter)
-    : result_(&result), table_(result.sqlName), timeLimit_(result.timeLimit) {
+TableQuery::TableQuery(const QuerySchema& result, IQueryFilter* filter, Connection& connection)
+    : result_(&result), table_(result.sqlName), with_(result.with), timeLimit_(result.timeLimit) {
   if (!result.condition.empty()) addCondition(result.condition);
   readFields(result, filter);
-  if (filter) readFilter(result, filter);
+  if (filter) readFilter(result, filter, connection);
 }
 
-TableQuery::TableQuery(const QuerySchema& result, std::vector<int64_t> ids) : TableQuery(result, nullptr) {
+TableQuery::TableQuery(const QuerySchema& result, std::vector<int64_t> ids, Connection& connection)
+    : TableQuery(result, nullptr, connection) {
   ids_ = std::move(ids);
   table_ = fmt::format("vorn_ids(?{}) CROSS JOIN {}", int{kIds}, table_);
   addCondition(objectId() + " = vorn$id");
@@ -171,27 +181,52 @@ std::string TableQuery::print(const TableSchema& table, const SqlClause& clause)
   return toUtf8(withFileFunctions(clause.print([&](size_t index) -> std::u16string {
     const std::u16string& name = clause.columns()[index];
     const int field = result_ ? result_->resolve(name) : findField(table, name);
-    if (field >= 0) return toUtf16(comparedSql(table.fields[field], column(table, field)));
+    if (field >= 0) {
+      const bool isForeignDate = !result_ && source_.empty() && table.fields[field].holdsForeignDates();
+      return toUtf16(isForeignDate ? dateSql(table.fields[field], column(table, field)) : column(table, field));
+    }
     const auto isName = [&](std::u16string_view other) { return FoldCaseEqual()(name, other); };
     const bool isRowId = !result_ && std::ranges::any_of(std::array{u"rowid", u"oid", u"_rowid_"}, isName);
     return isRowId ? toUtf16(objectId()) : std::u16string();
   })));
 }
 
-void TableQuery::readFilter(const TableSchema& table, IQueryFilter* filter) {
-  BString clause;
-  check(filter->get_WhereClause(clause.out()));
-  const bool hasClause = !isBlankClause(clause.view());
+// Lets the subqueries in the filter's clauses read the same names and dates as the clauses themselves.
+std::optional<NamedTables> TableQuery::readSubqueries(const TableSchema& table, IQueryFilter* filter,
+                                                      Connection& connection) {
+  std::u16string clauses = ask(*filter, &IQueryFilter::get_WhereClause).str();
+  if (const auto definition = query<IQueryFilterDefinition>(filter))
+    clauses += u' ' + ask(*definition, &IQueryFilterDefinition::get_PostfixClause).str();
+  if (isBlankClause(clauses) || (with_.empty() && !hasSubquery(clauses))) return std::nullopt;
+  std::u16string sql = toUtf16("FROM " + table_ + rest_ + " WHERE ") + clauses;
+  if (result_)
+    for (const FieldSchema& field : table.fields) sql += u' ' + toUtf16(field.sqlName);
+  std::optional<NamedTables> names(std::in_place, connection, sql, NamedTables::Find::ForeignDates);
+  with_ = names->with(sql);
+  convertDates(table);
+  return names;
+}
+
+void TableQuery::convertDates(const TableSchema& table) {
+  if (result_ || !holdsForeignDates(table)) return;
+  source_ =
+      fmt::format("({}) AS {}", selectWithDates(table, table.hasRowNumbers ? "_rowid_ AS _rowid_, " : ""), table_);
+}
+
+void TableQuery::readFilter(const TableSchema& table, IQueryFilter* filter, Connection& connection) {
+  const auto names = readSubqueries(table, filter, connection);
+  const std::u16string clause = spelled(names, ask(*filter, &IQueryFilter::get_WhereClause));
+  const bool hasClause = !isBlankClause(clause);
   readIds(filter);
   if (const int32_t limit = timeLimitOf(filter)) timeLimit_ = limit;
   const size_t before = rest_.size();
-  if (hasClause && !readComparison(table, clause.view())) addCondition(print(table, clauseOf(clause.view())));
+  if (hasClause && !readComparison(table, clause)) addCondition(print(table, clauseOf(clause)));
   if (const auto spatial = query<ISpatialFilter>(filter)) readShape(table, spatial.get(), hasClause);
   const auto definition = query<IQueryFilterDefinition>(filter);
   const BString postfix = definition ? ask(*definition, &IQueryFilterDefinition::get_PostfixClause) : BString();
   if (idSet_) addIds(rest_.size() > before, table.hasRowNumbers && isBlankClause(postfix.view()));
   if (spatialTest_) addCondition(fmt::format("vorn_passes(?{}, {})", int{kTest}, column(table, table.shape)));
-  if (definition) readDefinition(table, definition.get());
+  if (definition) readDefinition(table, definition.get(), names);
   if (table.shape >= 0)
     check(filter->get_OutputSpatialReference(BString(table.fields[table.shape].name), output_.out()));
   if (const auto timed = query<IQueryFilter3>(filter))
@@ -306,7 +341,8 @@ void TableQuery::addIds(bool hasConditions, bool canStepThroughThem) {
   const auto size = std::bit_ceil(static_cast<uint64_t>(std::max<int64_t>(idCount_, 1)));
   const std::string id = objectId(), ids = fmt::format("vorn_ids(?{}, {})", int{kIds}, size);
   if (hasConditions) {
-    rest_ = fmt::format(" WHERE {0} IN (SELECT {0} FROM {1}, {2}{3} AND {0} = vorn$id)", id, table_, ids, rest_);
+    rest_ = fmt::format(" WHERE {0} IN (SELECT {0} FROM {1}, {2}{3} AND {0} = vorn$id)", id,
+                        source_.empty() ? table_ : source_, ids, rest_);
   } else if (canStepThroughThem) {
     before_ = ids + " CROSS JOIN ";
     addCondition(id + " = vorn$id");
@@ -355,7 +391,8 @@ void TableQuery::readConditions(const TableSchema& table, IFilterDefs& definitio
   }
 }
 
-void TableQuery::readDefinition(const TableSchema& table, IQueryFilterDefinition* definition) {
+void TableQuery::readDefinition(const TableSchema& table, IQueryFilterDefinition* definition,
+                                const std::optional<NamedTables>& names) {
   Ref<IFilterDefs> definitions;
   check(definition->get_FilterDefs(definitions.out()));
   if (definitions) readConditions(table, *definitions);
@@ -364,9 +401,10 @@ void TableQuery::readDefinition(const TableSchema& table, IQueryFilterDefinition
   if (const auto more = query<IQueryFilterDefinition2>(definition)) {
     check(more->get_PrefixClause(clause.out()));
     distinct_ = isDistinctPrefix(clause.view());
+    if (distinct_) convertDates(table);
   }
   check(definition->get_PostfixClause(clause.out()));
-  if (!isBlankClause(clause.view())) rest_ += ' ' + print(table, postfixClause(clause.view()));
+  if (!isBlankClause(clause.view())) rest_ += ' ' + print(table, postfixClause(spelled(names, clause)));
   if (const auto more = query<IQueryFilterDefinition3>(definition)) {
     check(more->GetOffsetAndLimit(&offset_, &limit_));
     offset_ = std::max(offset_, 0);
@@ -388,7 +426,7 @@ bool TableQuery::testsEachRowAlone() const {
 }
 
 std::string TableQuery::from(std::string_view columns) const {
-  return fmt::format("SELECT {} FROM {}{}{}", columns, before_, table_, rest_);
+  return fmt::format("{}SELECT {} FROM {}{}{}", with_, columns, before_, source_.empty() ? table_ : source_, rest_);
 }
 std::string TableQuery::columns() const {
   const bool hasId = idColumn_ < std::ssize(fields_);
@@ -425,6 +463,8 @@ void registerSearchFunctions(sqlite3* database) {
   registerXmlConditions(database);
   if (sqlite3_create_function_v2(database, "vorn_passes", 2, SQLITE_UTF8 | SQLITE_DIRECTONLY, nullptr, passes, nullptr,
                                  nullptr, nullptr) ||
+      sqlite3_create_function_v2(database, "vorn_date", 1, SQLITE_UTF8 | SQLITE_DETERMINISTIC, nullptr, formatDate,
+                                 nullptr, nullptr, nullptr) ||
       sqlite3_create_function_v2(database, "vorn_date", 2, SQLITE_UTF8 | SQLITE_DETERMINISTIC, nullptr, formatDate,
                                  nullptr, nullptr, nullptr))
     throw std::bad_alloc();

@@ -10,6 +10,7 @@
 #include <vorn/query.h>
 
 #include "core/sql/sql.h"
+#include "storage/queries/named_tables.h"
 #include "storage/schema/schema.h"
 #include "storage/sqlite/id_list.h"
 
@@ -19,12 +20,13 @@ struct QuerySchema;
 
 class TableQuery {
  public:
-  // A null filter selects every row and field. Throws if the filter is invalid for the table.
-  TableQuery(const TableSchema& table, IQueryFilter* filter);
+  // A null filter selects every row and field. Throws if the filter is invalid for the table. Its subqueries may read
+  // other tables of the connection.
+  TableQuery(const TableSchema& table, IQueryFilter* filter, Connection& connection);
   // The same for the result of a query, whose rows have no rowids. The schema must outlive this object.
-  TableQuery(const QuerySchema& result, IQueryFilter* filter);
+  TableQuery(const QuerySchema& result, IQueryFilter* filter, Connection& connection);
   // The rows of the result that have these ObjectIDs, in this order.
-  TableQuery(const QuerySchema& result, std::vector<int64_t> ids);
+  TableQuery(const QuerySchema& result, std::vector<int64_t> ids, Connection& connection);
 
   // The fields to fetch, in the order that the filter lists them.
   const std::vector<int>& fields() const noexcept { return fields_; }
@@ -58,13 +60,16 @@ class TableQuery {
   static constexpr int kParameters = 10;  // parameters 1 to kParameters are reserved for the query
 
  private:
-  void readFilter(const TableSchema& table, IQueryFilter* filter);
+  void readFilter(const TableSchema& table, IQueryFilter* filter, Connection& connection);
+  std::optional<NamedTables> readSubqueries(const TableSchema& table, IQueryFilter* filter, Connection& connection);
+  void convertDates(const TableSchema& table);
   void readFields(const TableSchema& table, IQueryFilter* filter);
   bool readComparison(const TableSchema& table, std::u16string_view clause);
   void readIds(IQueryFilter* filter);
   void addIds(bool hasConditions, bool canStepThroughThem);
   void readShape(const TableSchema& table, ISpatialFilter* filter, bool hasClause);
-  void readDefinition(const TableSchema& table, IQueryFilterDefinition* definition);
+  void readDefinition(const TableSchema& table, IQueryFilterDefinition* definition,
+                      const std::optional<NamedTables>& names);
   void readConditions(const TableSchema& table, IFilterDefs& definitions);
   void addField(const TableSchema& table, int field);
   void locateId(const TableSchema& table);
@@ -80,6 +85,8 @@ class TableQuery {
   bool distinct_ = false;
   int idColumn_ = -1;
   std::string table_;
+  std::string source_;  // stands for the table in the FROM clause, with its dates in the engine's form; may be empty
+  std::string with_;    // see NamedTables
   std::string fieldColumns_;
   std::string before_, rest_;  // the SQL before and after the table name
   std::vector<int64_t> ids_;
@@ -98,9 +105,6 @@ class TableQuery {
   int32_t offset_ = 0;
   int32_t timeLimit_ = 0;  // see IClauseTimeLimit
 };
-
-// Returns the SQL for the values of a column in a clause. `column` is the SQL of its name.
-std::string comparedSql(const FieldSchema& field, const std::string& column);
 
 // Accepts only DISTINCT, ALL and a blank clause. Throws InvalidSql.
 bool isDistinctPrefix(std::u16string_view text);

@@ -9,11 +9,11 @@ namespace vorn::storage {
 KeyLookup::KeyLookup(Connection& connection, ITable& result, const std::shared_ptr<const QuerySchema>& schema,
                      std::span<const int32_t> fields)
     : connection_(connection), schema_(schema), fields_(fields.begin(), fields.end()), rows_(result, schema) {
-  const TableQuery whole(*schema, nullptr);
+  const TableQuery whole(*schema, nullptr, connection);
   sql_ = whole.select() + (whole.isWholeTable() ? " WHERE " : " AND ");
   for (size_t i = 0; i < fields_.size(); ++i) {
     const FieldSchema& field = schema->fields.at(fields_[i]);
-    const std::string value = comparedSql(field, field.sqlName);
+    const std::string value = field.holdsForeignDates() ? dateSql(field, field.sqlName) : field.sqlName;
     sql_ += fmt::format("{}({} IS ?{}", i ? " AND " : "", value, i + 1);
     // Another program may have stored a day without a time.
     if (field.holdsForeignDates()) sql_ += fmt::format(" OR {} || ' 00:00:00' = ?{}", value, i + 1);

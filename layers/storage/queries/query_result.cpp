@@ -80,14 +80,14 @@ const std::shared_ptr<const QuerySchema>& QueryResult::currentSchema() {
 Ref<ICursor> QueryResult::search(IQueryFilter* filter, bool recycling) {
   return connection().withCurrentSchema([&] {
     const auto schema = currentSchema();
-    return make<QueryCursor, ICursor>(*this, schema, TableQuery(*schema, filter), recycling);
+    return make<QueryCursor, ICursor>(*this, schema, TableQuery(*schema, filter, connection()), recycling);
   });
 }
 
 Ref<ICursor> QueryResult::rowsById(std::vector<int64_t> ids, bool recycling) {
   return connection().withCurrentSchema([&] {
     const auto schema = currentSchema();
-    return make<QueryCursor, ICursor>(*this, schema, TableQuery(*schema, ids), recycling);
+    return make<QueryCursor, ICursor>(*this, schema, TableQuery(*schema, ids, connection()), recycling);
   });
 }
 
@@ -145,7 +145,7 @@ HRESULT QueryResult::RowCount(IQueryFilter* filter, int64_t* count) noexcept {
   return produce<ITable>(count, [&] {
     return connection().withCurrentSchema([&] {
       const auto schema = currentSchema();
-      const TableQuery rows(*schema, filter);
+      const TableQuery rows(*schema, filter, connection());
       Statement counting = connection().prepareForeign(rows.count());
       rows.bind(counting);
       return counting.number();
@@ -171,7 +171,7 @@ HRESULT QueryResult::Select(IQueryFilter* filter, vornSelectionType type, vornSe
 HRESULT QueryResult::get_Extent(IEnvelope** extent) noexcept {
   return produce<IGeoDataset>(extent, [&] {
     Statement bounds = connection().prepareForeign(
-        TableQuery(*schema_, nullptr)
+        TableQuery(*schema_, nullptr, connection())
             .from(fmt::format(
                 "min(vorn_bound({0}, 0)), min(vorn_bound({0}, 1)), max(vorn_bound({0}, 2)), max(vorn_bound({0}, 3))",
                 schema_->fields[schema_->shape].sqlName)));

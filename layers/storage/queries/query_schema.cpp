@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <map>
 #include <utility>
 
 #include <vorn/errors.h>
@@ -11,7 +10,7 @@
 #include "core/schema/field_types.h"
 #include "core/sql/sql.h"
 #include "framework/text/utf8.h"
-#include "storage/cursors/table_query.h"
+#include "storage/queries/named_tables.h"
 #include "storage/schema/fields.h"
 
 namespace vorn::storage {
@@ -44,11 +43,6 @@ vornFieldType widened(vornFieldType type, sqlite3_stmt* row, int column) {
   return *std::max(width(type), width(narrowestType(row, column)));
 }
 
-// SQLite ignores the case of ASCII letters only.
-bool isSameInSql(std::u16string_view a, std::u16string_view b) {
-  return sqlite3_stricmp(toUtf8(a).c_str(), toUtf8(b).c_str()) == 0;
-}
-
 // Whether the expression calls SUM, whose result outgrows the values that it adds.
 bool hasSum(std::u16string_view expression) {
   SqlTokenizer tokenizer(expression);
@@ -70,26 +64,34 @@ void showForeignId(FieldSchema& field) {
 class QueryDescriber {
  public:
   QueryDescriber(Connection& connection, const QueryText& text, const QuerySchema* earlier)
-      : connection_(connection), clauses_(text), earlier_(earlier) {
+      : connection_(connection),
+        names_(
+            connection,
+            u"FROM " + text.tables + u" WHERE " + text.whereClause + u' ' + text.postfix + u" SELECT " + text.subFields,
+            NamedTables::Find::All),
+        clauses_(withStoredNames(text)),
+        earlier_(earlier) {
     schema_.timeLimit = text.timeLimit;
   }
 
   QuerySchema describe() {
     schema_.hasRowNumbers = false;
     schema_.hasQualifiedNames = clauses_.sources.size() > 1;
-    correctTableNames();
-    from_ = print(SqlClause(clauses_.from), Place::From);
-    condition_ = print(clauses_.condition, Place::Expression);
-    postfix_ = print(clauses_.postfix, Place::Expression);
+    from_ = toUtf8(withFileFunctions(clauses_.from));
+    condition_ = print(clauses_.condition);
+    postfix_ = print(clauses_.postfix);
     for (const QueryItem& item : clauses_.items) addItem(item);
     isSubquery_ = clauses_.isDistinct || !postfix_.empty() ||
                   std::ranges::any_of(items_, [](const QueryItem& item) { return item.kind != QueryItem::Column; });
 
-    // Invalid SQL fails here. The query is run only if an expression needs its type.
+    // Invalid SQL fails here. The query is run only if an expression needs its type. SQLite names the stored column
+    // behind a result only if no common table expression converts it.
     const std::string select = selectSql();
     Statement rows = prepareReading(select);
     if (sqlite3_column_count(rows.get()) != std::ssize(items_)) throw Failure(error::InvalidSql, toUtf16(select));
     for (int column = 0; column < std::ssize(items_); ++column) addField(rows, column);
+    schema_.with = names_.with(toUtf16(select));
+    if (!schema_.with.empty()) rows = prepareReading(schema_.with + select);
     inferTypes(rows);
     placeFields(select);
     schema_.rowClass = schema_.shape >= 0 ? CLSID_Feature : schema_.key >= 0 ? CLSID_Object : CLSID_Row;
@@ -102,8 +104,10 @@ class QueryDescriber {
     int field = -1;
   };
 
-  // Where a clause stands in the statement.
-  enum class Place { Expression, Field, From };
+  QueryText withStoredNames(QueryText text) const {
+    text.tables = names_.spelled(text.tables);
+    return text;
+  }
 
   Statement prepareReading(const std::string& sql) {
     Statement statement = connection_.prepareForeign(sql);
@@ -123,9 +127,8 @@ class QueryDescriber {
     for (const QuerySource& source : clauses_.sources) addColumnsOf(source.qualifier);
   }
   void addPrinted(QueryItem item) {
-    const Place place = item.kind == QueryItem::Expression ? Place::Expression : Place::Field;
-    item.sql = print(SqlClause(toUtf16(item.sql)), place);
-    if (!item.extremeOf.empty()) item.extremeOf = print(SqlClause(toUtf16(item.extremeOf)), Place::Field);
+    item.sql = print(SqlClause(toUtf16(item.sql)));
+    if (!item.extremeOf.empty()) item.extremeOf = print(SqlClause(toUtf16(item.extremeOf)));
     items_.push_back(std::move(item));
   }
   void addColumnsOf(const std::u16string& written) {
@@ -148,6 +151,7 @@ class QueryDescriber {
   std::u16string resultName(const Statement& rows, int column) const {
     std::u16string name = columnName(rows, column);
     const QueryItem& item = items_[column];
+    if (!item.alias.empty()) return item.alias;
     // SQLite names an expression without an alias after its SQL, which has other functions than the client's.
     if (item.kind == QueryItem::Expression && name == toUtf16(item.sql)) return item.column;
     return item.kind == QueryItem::Column && !FoldCaseEqual()(name, item.column) ? item.column : name;
@@ -166,60 +170,13 @@ class QueryDescriber {
     const char* name = sqlite3_column_table_name(statement.get(), column);
     const char* field = sqlite3_column_origin_name(statement.get(), column);
     if (!name || !field) return {};
-    const TableSchema& table = schemaOf(name);
+    const TableSchema& table = names_.schemaOf(toUtf16(name));
     const int position = table.find(toUtf16(field));
     return position < 0 ? StoredField{} : StoredField{&table, position};
   }
 
-  const TableSchema& schemaOf(const std::string& table) {
-    const auto [known, isNew] = tables_.try_emplace(table);
-    try {
-      if (isNew) known->second = loadTable(connection_, toUtf16(table));
-    } catch (const Failure& failure) {
-      if (failure.result != error::TableNotFound) throw;  // SQLite's built-in tables have no description
-    }
-    return known->second;
-  }
-
-  // Replaces names like BÄUME, as which SQLite does not find the table Bäume.
-  void correctTableNames() {
-    for (size_t i = clauses_.sources.size(); i-- > 0;) {  // from the end, so that the earlier positions stay valid
-      QuerySource& source = clauses_.sources[i];
-      if (source.table.empty()) continue;
-      const std::u16string& name = schemaOf(toUtf8(source.table)).name;
-      if (name.empty() || isSameInSql(name, source.table)) continue;
-      clauses_.from.replace(source.start, source.length, toUtf16(quotedName(name)));
-      if (source.qualifier == source.table) source.qualifier = name;
-      source.table = name;
-    }
-  }
-
-  // Prints a clause that finds fields like a search of their table, whatever their case, and has the same functions. In
-  // expressions and join conditions, the dates of other programs have the form in which the engine stores its own.
-  std::string print(const SqlClause& clause, Place place) {
-    return toUtf8(withFileFunctions(clause.print([&](size_t index) -> std::u16string {
-      const std::u16string& written = clause.columns()[index];
-      const std::u16string name = withoutSqlQuotes(written);
-      const size_t point = name.rfind(u'.');
-      const std::u16string_view qualifier = std::u16string_view(name).substr(0, point == name.npos ? 0 : point);
-      if (place == Place::From && qualifier.empty()) return {};  // it may be a table, or a column of USING
-      for (const QuerySource& source : clauses_.sources) {
-        if (source.table.empty()) continue;
-        const TableSchema& table = schemaOf(toUtf8(source.table));
-        int position = table.find(name);  // which may contain a point itself
-        const bool isQualified = position < 0 && FoldCaseEqual()(source.qualifier, qualifier);
-        if (isQualified) position = table.find(std::u16string_view(name).substr(point + 1));
-        if (position < 0) continue;
-        const FieldSchema& field = table.fields[position];
-        const std::u16string exact = (isQualified ? source.qualifier + u'.' : u"") + field.name;
-        const std::string column = isSameInSql(exact, name)
-                                       ? toUtf8(written)
-                                       : (isQualified ? quotedName(source.qualifier) + '.' : "") + field.sqlName;
-        return toUtf16(place == Place::Field ? column : comparedSql(field, column));
-      }
-      return {};
-    })));
-  }
+  // The clause has the same functions as that of a search.
+  std::string print(const SqlClause& clause) const { return toUtf8(withFileFunctions(names_.spelled(clause.print()))); }
 
   // Returns the source through which the item reads the table directly, or null.
   const QuerySource* directSource(const QueryItem& item, const TableSchema& table) const {
@@ -319,12 +276,12 @@ class QueryDescriber {
   }
 
   Connection& connection_;
+  NamedTables names_;
   QueryClauses clauses_;
   const QuerySchema* const earlier_;
   std::string from_, condition_, postfix_;
   std::vector<QueryItem> items_;  // one for each field
   bool isSubquery_ = false;
-  std::map<std::string, TableSchema> tables_;
   QuerySchema schema_;
 };
 
@@ -353,7 +310,8 @@ int QuerySchema::resolve(std::u16string_view field) const {
 }
 
 bool QuerySchema::isCurrent(const QuerySchema& latest) const {
-  return shapeClassId == latest.shapeClassId && std::ranges::all_of(fields, [&](const FieldSchema& field) {
+  return shapeClassId == latest.shapeClassId && with == latest.with &&
+         std::ranges::all_of(fields, [&](const FieldSchema& field) {
            const int same = latest.find(field.name);
            return same >= 0 && latest.fields[same].type == field.type;
          });

@@ -11,7 +11,7 @@
 
 namespace vorn::storage {
 
-// The rows are those of `SELECT <each field's sqlName> FROM <sqlName> WHERE <condition>`.
+// The rows are those of `<with> SELECT <each field's sqlName> FROM <sqlName> WHERE <condition>`.
 //
 // A query that only selects columns keeps its own FROM clause, so a filter can name any column of its tables and
 // use their indexes. Any other query becomes a subquery, so a filter applies to the finished result.
@@ -33,6 +33,7 @@ struct QuerySchema : TableSchema {
   };
   std::vector<Origin> origins;  // one for each field
   std::vector<int> inferred;    // the fields whose type was inferred from the values that the query returned
+  std::string with;             // see NamedTables
   std::string condition;        // empty if there is none
   bool hasQualifiedNames = false;
   int32_t timeLimit = 0;  // of the query; see IClauseTimeLimit

@@ -74,12 +74,7 @@ void readSources(std::u16string_view text, std::vector<QuerySource>& sources) {
     if (isGroup && !hasAt(tokens, at + 1, u"SELECT") && !hasAt(tokens, at + 1, u"WITH")) continue;  // nested joins
     QuerySource& source = sources.emplace_back();
     at = isGroup ? skipGroup(tokens, at) : skipName(tokens, at);
-    if (!isGroup) {
-      const std::u16string_view name = tokens[at - 1].text;
-      source.qualifier = source.table = withoutSqlQuotes(name);
-      source.start = name.data() - text.data();
-      source.length = name.size();
-    }
+    if (!isGroup) source.qualifier = source.table = withoutSqlQuotes(tokens[at - 1].text);
     at += hasAt(tokens, at, u"AS");
     if (hasNameAt(tokens, at) && !hasAnyAt(tokens, at, kJoinWords))
       source.qualifier = withoutSqlQuotes(tokens[at].text);
@@ -101,6 +96,7 @@ QueryItem readItem(std::u16string_view text) {
   QueryItem item;
   item.column = text;
   item.sql = toUtf8(text);
+  if (hasAt(tokens, tokens.size() - 2, u"AS")) item.alias = withoutSqlQuotes(tokens.back().text);
   if (tokens.size() == 1 && hasAt(tokens, 0, u"*")) item.kind = QueryItem::AllColumns;
   if (!hasNameAt(tokens, 0) || hasAt(tokens, 0, u"NOT")) return item;
 

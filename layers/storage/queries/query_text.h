@@ -34,9 +34,8 @@ QueryText queryTextOf(std::u16string_view select);
 
 // A table, view or subquery in a FROM clause.
 struct QuerySource {
-  std::u16string table;          // empty for a subquery
-  std::u16string qualifier;      // its alias or else its name; empty for a subquery without an alias
-  size_t start = 0, length = 0;  // of the table's name in the FROM clause
+  std::u16string table;      // empty for a subquery
+  std::u16string qualifier;  // its alias or else its name; empty for a subquery without an alias
 };
 
 // An item of a select list. All names are without quotes. The SQL is as the client wrote it.
@@ -47,6 +46,7 @@ struct QueryItem {
   std::u16string column;     // the whole text of an expression
   std::string sql;
   std::string extremeOf;  // for MIN(column) and MAX(column), that column as SQL
+  std::u16string alias;   // after AS
 };
 
 // The clauses of a query. Once SqlClause has printed them, none can reach beyond its own place in a SELECT statement.

@@ -25,7 +25,7 @@ void DeletionEvents::add(const std::vector<int64_t>& ids) {
     return;
   }
   if (!maker_) maker_.emplace(*table_, table_->currentSchema());
-  for (RowWalk walk(*table_, TableQuery(*table_->schema(), nullptr), ids); walk.next();) {
+  for (RowWalk walk(*table_, TableQuery(*table_->schema(), nullptr, table_->connection()), ids); walk.next();) {
     if (objects_.size() < kMostObjects) {
       keep(maker_->make(walk.values()));
       continue;

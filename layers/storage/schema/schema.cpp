@@ -120,11 +120,6 @@ std::optional<Identity> findTable(Connection& connection, std::u16string_view na
   return Identity{table.text(0), -1, static_cast<int64_t>(text)};
 }
 
-// Whether the engine has created the table.
-bool isOwnTable(Connection& connection, std::u16string_view name) {
-  return isSystemTable(name) || findClassTable(connection, name);
-}
-
 // Derives a field type from the declared type of a column.
 vornFieldType typeOf(std::string_view declared) {
   const auto upper = [](char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 32) : c; };
@@ -460,6 +455,10 @@ void loadSubtypes(Connection& connection, TableSchema& table) {
 }
 
 }  // namespace
+
+bool isOwnTable(Connection& connection, std::u16string_view name) {
+  return isSystemTable(name) || findClassTable(connection, name);
+}
 
 std::string quotedName(std::u16string_view name) {
   std::string result = "\"";

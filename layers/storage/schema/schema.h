@@ -153,6 +153,8 @@ std::u16string currentName(Connection& connection, const TableSchema& table);
 bool isEngineTable(std::u16string_view name) noexcept;
 // Whether the name is reserved for an engine table or another system table.
 bool isSystemTable(std::u16string_view name) noexcept;
+// Whether the engine has created the table.
+bool isOwnTable(Connection& connection, std::u16string_view name);
 
 // Throws InvalidName unless a table or another dataset may have this name.
 void requireTableName(std::u16string_view name);

@@ -30,7 +30,7 @@ const Guid& selectionClass(Table& table, const TableSchema& schema, vornSelectio
 HRESULT TableCursors::openSearch(IQueryFilter* filter, VARIANT_BOOL recycling, Edits edits, ICursor** cursor) noexcept {
   return produce<ITable>(cursor, [&] {
     return connection().withCurrentSchema([&] {
-      TableQuery rows(*table().currentSchema(), filter);
+      TableQuery rows(*table().currentSchema(), filter, connection());
       rows.narrow(*schema(), table().definedFields());
       if (edits != Edits::None) rows.addFieldsForEditing(*schema());
       return make<SearchCursor, ICursor>(table(), std::move(rows), recycling != VARIANT_FALSE, edits);
@@ -77,7 +77,7 @@ HRESULT TableCursors::GetRows(VARIANT oids, VARIANT_BOOL recycling, ICursor** cu
   return produce<ITable>(cursor, [&] {
     return connection().withCurrentSchema([&] {
       if (table().currentSchema()->key < 0) throw Failure(error::NoOidField, schema()->name);
-      TableQuery fields(*schema(), nullptr);
+      TableQuery fields(*schema(), nullptr, connection());
       fields.narrow(*schema(), table().definedFields());
       return make<SearchCursor, ICursor>(table(), std::move(fields), objectIdsIn(oids), recycling != VARIANT_FALSE);
     });
@@ -87,7 +87,7 @@ HRESULT TableCursors::GetRows(VARIANT oids, VARIANT_BOOL recycling, ICursor** cu
 HRESULT TableCursors::RowCount(IQueryFilter* filter, int64_t* count) noexcept {
   return produce<ITable>(count, [&] {
     return connection().withCurrentSchema([&] {
-      const TableQuery rows(*table().currentSchema(), filter);
+      const TableQuery rows(*table().currentSchema(), filter, connection());
       Statement counting = connection().prepare(rows.count());
       rows.bind(counting);
       return counting.number();

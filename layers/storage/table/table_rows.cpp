@@ -66,7 +66,7 @@ HRESULT TableRows::GetRow(int64_t oid, IRow** row) noexcept {
   if (table().definedFields().empty() || schema()->key < 0) return getStoredWholeRow(oid, row);
   return produce<ITable>(row, [&] {
     return connection().withCurrentSchema([&] {
-      TableQuery some(*table().currentSchema(), nullptr);
+      TableQuery some(*table().currentSchema(), nullptr, connection());
       some.narrow(*schema(), table().definedFields());
       Statement found = connection().prepare(some.select() + " WHERE " + kRowId + " = ?", oid);
       table().requireRow(found.step(), oid);
@@ -81,7 +81,7 @@ HRESULT TableRows::getStoredWholeRow(int64_t oid, IRow** row) noexcept {
     return connection().withCurrentSchema([&] {
       ReadTools& tools = readTools();
       if (tools.selectOne.empty())
-        tools.selectOne = TableQuery(*schema(), nullptr).select() + " WHERE " + kRowId + " = ?";
+        tools.selectOne = TableQuery(*schema(), nullptr, connection()).select() + " WHERE " + kRowId + " = ?";
       Statement found = connection().prepare(tools.selectOne, oid);
       table().requireRow(found.step(), oid);
       return tools.maker.make(found.get());
@@ -99,7 +99,7 @@ HRESULT TableRows::UpdateSearchedRows(IQueryFilter* filter, IRowBuffer* buffer) 
 
 std::vector<int64_t> TableRows::updateRows(IQueryFilter* filter, IRowBuffer& buffer) {
   auto& tools = table().writeTools();
-  const TableQuery rows(*schema(), filter);
+  const TableQuery rows(*schema(), filter, connection());
   RelatedNotifier related(table());
   std::optional<Connection::Change> change;
   if (related.hasTargets()) change.emplace(connection());
@@ -122,7 +122,7 @@ HRESULT TableRows::DeleteSearchedRows(IQueryFilter* filter) noexcept {
   return attempt<ITable>([&] {
     Connection::Change change(connection());  // keeps other connections from changing which rows match or depend
     RowWriter& writer = table().writeTools().writer;
-    const TableQuery rows(*schema(), filter);
+    const TableQuery rows(*schema(), filter, connection());
     if (!DeletionEvents::areWanted(table()) && !Cascade::isNeeded(table()) && !writer.mayLeaveOutRows()) {
       writer.removeAll(rows);
       return change.commit();

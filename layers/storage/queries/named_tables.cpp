@@ -1,0 +1,225 @@
+#include "storage/queries/named_tables.h"
+
+#include <fmt/format.h>
+
+#include <algorithm>
+
+#include <vorn/errors.h>
+
+#include "framework/text/utf8.h"
+
+namespace vorn::storage {
+namespace {
+
+// SQLite ignores the case of ASCII letters only.
+bool isSameInSql(std::u16string_view a, std::u16string_view b) {
+  return sqlite3_stricmp(toUtf8(a).c_str(), toUtf8(b).c_str()) == 0;
+}
+
+// Two names that differ only in ASCII letters are the same to SQLite.
+bool hasOtherLetters(std::u16string_view name) {
+  return std::ranges::any_of(name, [](char16_t c) { return c >= 0x80; });
+}
+
+bool isName(const SqlToken& token) { return token.kind == SqlToken::Word || token.kind == SqlToken::QuotedName; }
+
+// The last one is an End.
+std::vector<SqlToken> tokensWithEnd(std::u16string_view sql) {
+  std::vector<SqlToken> tokens;
+  SqlTokenizer tokenizer(sql);
+  while (tokens.emplace_back(tokenizer.next()).kind != SqlToken::End) {
+  }
+  return tokens;
+}
+
+// Returns the names that stand where SQL names a table, without quotes. A few may be those of something else.
+std::vector<std::u16string> sourcesIn(std::span<const SqlToken> tokens) {
+  constexpr std::u16string_view kAfterFrom[] = {u"WITH", u"SELECT", u"WHERE", u"GROUP", u"HAVING", u"ORDER", u"LIMIT"};
+  std::vector<std::u16string> names;
+  std::vector<bool> hasCommas{false};  // for each open parenthesis, whether a comma precedes another table
+  bool isExpected = false;
+  for (size_t i = 0; i + 1 < tokens.size(); ++i) {
+    const SqlToken& token = tokens[i];
+    const auto isWord = [&](std::u16string_view word) { return token.isWord(word); };
+    if (token.isSymbol(u'(')) {
+      hasCommas.push_back(isExpected);
+    } else if (token.isSymbol(u')')) {
+      if (hasCommas.size() > 1) hasCommas.pop_back();
+      isExpected = false;
+    } else if (token.isSymbol(u',')) {
+      isExpected = hasCommas.back();
+    } else if (isWord(u"FROM") || isWord(u"JOIN")) {
+      hasCommas.back() = isExpected = true;
+    } else if (isWord(u"IN")) {
+      isExpected = true;
+    } else if (std::ranges::any_of(kAfterFrom, isWord)) {
+      hasCommas.back() = isExpected = false;
+    } else if (isExpected && isName(token)) {
+      isExpected = tokens[i + 1].isSymbol(u'.');  // after the name of the database
+      if (!isExpected) names.push_back(withoutSqlQuotes(token.text));
+    }
+  }
+  return names;
+}
+
+// Whether SQL reads columns that it does not name. COUNT(*) and EXISTS (SELECT * ...) do not.
+bool readsUnnamedColumns(std::span<const SqlToken> tokens) {
+  for (size_t i = 1; i < tokens.size(); ++i) {
+    if (tokens[i].isWord(u"NATURAL")) return true;
+    const SqlToken& last = tokens[i - 1];
+    const bool isExistence = last.isWord(u"SELECT") && i > 2 && tokens[i - 3].isWord(u"EXISTS");
+    if (tokens[i].isSymbol(u'*') && !isExistence &&
+        (last.isSymbol(u',') || last.isSymbol(u'.') || last.isWord(u"SELECT") || last.isWord(u"DISTINCT") ||
+         last.isWord(u"ALL")))
+      return true;
+  }
+  return false;
+}
+
+bool holdsBytes(const FieldSchema& field) {
+  return field.type == vornFieldTypeBlob || field.type == vornFieldTypeGeometry || field.type == vornFieldTypeRaster ||
+         field.type == vornFieldTypeXML;
+}
+
+}  // namespace
+
+bool holdsForeignDates(const TableSchema& table) {
+  return std::ranges::any_of(table.fields, &FieldSchema::holdsForeignDates);
+}
+
+std::string dateSql(const FieldSchema& field, const std::string& column) {
+  return fmt::format("vorn_date({}, {})", column, int{field.type});
+}
+
+std::string selectWithDates(const TableSchema& table, std::string_view rowIds, const SqlNames* read) {
+  std::string sql = fmt::format("SELECT {}", rowIds);
+  for (const FieldSchema& field : table.fields) {
+    if (&field != table.fields.data()) sql += ", ";
+    if (read && holdsBytes(field) && !read->contains(field.name)) {
+      sql += "NULL AS " + field.sqlName;
+    } else if (field.holdsForeignDates()) {
+      // The statement may also return the value, so that a time keeps its day.
+      const bool isTime = field.type == vornFieldTypeTimeOnly;
+      sql += (isTime ? "vorn_date(" + field.sqlName + ')' : dateSql(field, field.sqlName)) + " AS " + field.sqlName;
+    } else {
+      sql += field.sqlName;
+    }
+  }
+  return sql + " FROM main." + table.sqlName;
+}
+
+NamedTables::NamedTables(Connection& connection, std::u16string_view sql, Find find)
+    : connection_(connection), untyped_(find == Find::All ? UntypedColumns::Inferred : UntypedColumns::Blobs) {
+  const std::vector<SqlToken> tokens = tokensWithEnd(sql);
+  const std::vector<std::u16string> sources = sourcesIn(tokens);
+  sources_ = sources.size();
+  bool mayDiffer = hasOtherLetters(sql);
+  for (const std::u16string& name : SqlNames(sources.begin(), sources.end())) {
+    if (find != Find::All && !mayDiffer && isOwnTable(connection, name)) continue;
+    const TableSchema& table = schemaOf(name);
+    if (holdsForeignDates(table)) hidden_.push_back(&table);
+    mayDiffer |= hasOtherLetters(table.name) || std::ranges::any_of(table.fields, hasOtherLetters, &FieldSchema::name);
+  }
+  if (!mayDiffer) return;
+  for (const auto& [name, table] : tables_) {
+    spellings_.insert(table.name);
+    for (const FieldSchema& field : table.fields) spellings_.insert(field.name);
+  }
+  for (const SqlToken& token : tokens)
+    if (isName(token))
+      if (std::u16string alias = withoutSqlQuotes(token.text); !spellings_.contains(alias))
+        spellings_.insert(std::move(alias));
+}
+
+const TableSchema& NamedTables::schemaOf(const std::u16string& table) {
+  const auto [known, isNew] = tables_.try_emplace(table);
+  try {
+    if (isNew) known->second = loadTable(connection_, table, untyped_);
+  } catch (const Failure& failure) {
+    if (failure.result != error::TableNotFound) throw;  // SQLite's built-in tables have no description
+  }
+  return known->second;
+}
+
+bool NamedTables::isHidden(std::u16string_view table) const {
+  return std::ranges::any_of(hidden_, [&](const TableSchema* each) { return FoldCaseEqual()(each->name, table); });
+}
+
+bool NamedTables::isForeignDate(std::u16string_view column) const {
+  return std::ranges::any_of(hidden_, [&](const TableSchema* table) {
+    const int field = table->find(column);
+    return field >= 0 && table->fields[field].holdsForeignDates();
+  });
+}
+
+std::u16string NamedTables::spelled(std::u16string_view sql) const {
+  if (spellings_.empty() && hidden_.empty()) return std::u16string(sql);
+  const std::vector<SqlToken> tokens = tokensWithEnd(sql);
+  std::u16string result;
+  const char16_t* copied = sql.data();
+  const auto replace = [&](const char16_t* start, const char16_t* end, std::u16string_view by) {
+    result.append(copied, start).append(by);
+    copied = end;
+  };
+  for (size_t i = 0; i < tokens.size(); ++i) {
+    if (!isName(tokens[i])) continue;
+    const std::u16string name = withoutSqlQuotes(tokens[i].text);
+    if (tokens[i + 1].isSymbol(u'.') && isSameInSql(name, u"main") && isName(tokens[i + 2]) &&
+        isHidden(withoutSqlQuotes(tokens[i + 2].text))) {
+      replace(tokens[i].text.data(), tokens[i + 2].text.data(), u"");
+      continue;
+    }
+    // The expressions that replace tables have no indexes of their own.
+    if (!hidden_.empty() && tokens[i].isWord(u"INDEXED") && tokens[i + 1].isWord(u"BY") && isName(tokens[i + 2])) {
+      replace(tokens[i].text.data(), tokens[i + 2].text.data() + tokens[i + 2].text.size(), u"");
+      i += 2;
+      continue;
+    }
+    const auto [first, last] = spellings_.equal_range(name);
+    if (std::any_of(first, last, [&](const std::u16string& each) { return isSameInSql(each, name); }) || first == last)
+      continue;
+    replace(tokens[i].text.data(), tokens[i].text.data() + tokens[i].text.size(),
+            tokens[i].kind == SqlToken::Word ? *first : toUtf16(quotedName(*first)));
+  }
+  return result.append(copied, sql.data() + sql.size());
+}
+
+// Whether the SQL compares a foreign date for equality with another column, as in a join of two tables.
+bool NamedTables::joinsByDate(std::span<const SqlToken> tokens) const {
+  const auto isDate = [&](const SqlToken& token) {
+    return isName(token) && isForeignDate(withoutSqlQuotes(token.text));
+  };
+  for (size_t i = 1; i + 1 < tokens.size(); ++i) {
+    if (tokens[i].isWord(u"NATURAL")) return true;
+    size_t other = i + 1 + tokens[i + 1].isSymbol(u'=');
+    if (tokens[i].isWord(u"USING")) {
+      while (tokens[other].kind != SqlToken::End && !tokens[other].isSymbol(u')'))
+        if (isDate(tokens[other++])) return true;
+    } else if (tokens[i].isSymbol(u'=') && isName(tokens[i - 1])) {
+      while (isName(tokens[other]) && tokens[other + 1].isSymbol(u'.')) other += 2;
+      const bool isColumn = isName(tokens[other]) && !tokens[other + 1].isSymbol(u'(');
+      if (isColumn && (isDate(tokens[i - 1]) || isDate(tokens[other]))) return true;
+    }
+  }
+  return false;
+}
+
+std::string NamedTables::with(std::u16string_view sql) const {
+  if (hidden_.empty()) return {};
+  const std::vector<SqlToken> tokens = tokensWithEnd(sql);
+  SqlNames names;
+  for (const SqlToken& token : tokens)
+    if (isName(token)) names.insert(withoutSqlQuotes(token.text));
+  std::string rowIds, result;
+  for (const char* name : {"_rowid_", "rowid", "oid"})
+    if (names.contains(toUtf16(name))) rowIds += fmt::format("_rowid_ AS {}, ", name);
+  // Shapes that nobody reads are not worth copying.
+  const bool areCopied = sources_ > 1 && joinsByDate(tokens);
+  const SqlNames* const read = areCopied && !readsUnnamedColumns(tokens) ? &names : nullptr;
+  for (const TableSchema* table : hidden_)
+    result += fmt::format("{}{} AS {}MATERIALIZED ({})", result.empty() ? "WITH " : ", ", table->sqlName,
+                          areCopied ? "" : "NOT ", selectWithDates(*table, table->hasRowNumbers ? rowIds : "", read));
+  return result + ' ';
+}
+
+}  // namespace vorn::storage
