@@ -171,7 +171,8 @@ struct ITable : IClass {
   virtual HRESULT Update(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept = 0;
   // Opens an insert cursor. Outside a transaction, a buffered cursor commits its rows together: at Flush, at the next
   // other write to the workspace, or when it is released, even by an exception. To insert all rows or none, use a
-  // transaction. Until the commit, other connections cannot write.
+  // transaction. Until the commit, other connections cannot write. In a folder workspace's edit session, only a
+  // transaction groups rows.
   virtual HRESULT Insert(VARIANT_BOOL buffered, ICursor** cursor) noexcept = 0;
   // Creates a selection set of the matching rows. `container` may be null. Fails with error::NoOidField if the
   // table has no ObjectID. See selections.h.

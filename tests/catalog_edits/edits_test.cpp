@@ -122,7 +122,8 @@ TEST_F(CatalogEdits, DeletingAnItemDeletesItsContentsAndTheirRelationships) {
 TEST_F(CatalogEdits, WithoutARootFolderItemsNeedAContainer) {
   Ref<ICatalogItem> root;
   ASSERT_EQ(search_->GetRootFolder(root.out()), S_OK);
-  ASSERT_EQ(edit_->DeleteItem(ask(*root, &ICatalogItem::get_UUID)), S_OK);
+  EXPECT_EQ(edit_->DeleteItem(ask(*root, &ICatalogItem::get_UUID)), E_INVALIDARG);
+  sql("DELETE FROM Test_Items");
   EXPECT_EQ(search_->GetRootFolder(root.out()), error::ItemNotFound);
   const auto transaction = query<ITransactions>(workspace_);
   ASSERT_EQ(transaction->StartTransaction(), S_OK);

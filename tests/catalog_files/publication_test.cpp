@@ -193,7 +193,7 @@ TEST_F(PublicationTest, RestoresTheItemsThatAHostHasDeleted) {
   int fields = 0;
   for (const std::string& row : rowsIn(folder_.file(), "SELECT UUID, Path, Name FROM GDB_Items")) {
     SCOPED_TRACE(row);
-    if (row.ends_with("|Workspace")) continue;  // it is not a dataset's
+    if (row.ends_with("|Workspace") || row.ends_with("|\\|")) continue;  // the root folder cannot be deleted
     Guid uuid;
     check(VORN_CLSIDFromString(toUtf16(row.substr(0, row.find('|'))), uuid));
     check(edit->DeleteItem(uuid));

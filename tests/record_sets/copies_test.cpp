@@ -1,6 +1,7 @@
 #include <numeric>
 
 #include <vorn/joined_tables.h>
+#include <vorn/query_definitions.h>
 #include <vorn/selections.h>
 #include <vorn/validation.h>
 
@@ -279,6 +280,11 @@ TEST_F(RecordSetCopyTest, CodesNeverGetTheNamesOfAnotherSubtype) {
                      VARIANT_FALSE, nullptr, nullptr, BString(), VARIANT_FALSE, VARIANT_FALSE, VARIANT_FALSE,
                      joined.out()));
   EXPECT_FALSE(domainOf(query<ITable>(joined), u"Trees.Species"));
+  const auto definition = ask(*query<IWorkspaceOpen>(workspace), &IWorkspaceOpen::CreateQueryDefinition);
+  check(definition->put_Tables(BString(u"Trees")));
+  Ref<ITable> found;
+  check(query<IWorkspaceQueryTable>(workspace)->OpenQueryTable(BString(u"Found"), definition.get(), found.out()));
+  EXPECT_FALSE(domainOf(found));
   const auto detached = recordSetOf(trees);
   check(detached->Detach());
   const auto files = newWorkspace(folder.file("files.db"), CLSID_FolderWorkspaceFactory);

@@ -11,6 +11,7 @@
 #include "core/sql/sql.h"
 #include "framework/text/utf8.h"
 #include "storage/queries/named_tables.h"
+#include "storage/schema/attribute_rules.h"
 #include "storage/schema/fields.h"
 
 namespace vorn::storage {
@@ -195,6 +196,9 @@ class QueryDescriber {
     const QuerySource* source = table ? directSource(item, *table) : nullptr;
     FieldSchema field = table ? table->fields[position] : FieldSchema{};
     if (!table) schema_.inferred.push_back(column);
+    // The result has no subtypes, so the field's usual domain would misname their codes.
+    if (table && !field.domain.empty() && hasOtherAttributeRule(connection_, table->id, field.name, field.domain))
+      field.domain.clear();
     const bool isOfOwnRow = source && !schema_.hasQualifiedNames;
     if (isIdType(field.type) && (!isOfOwnRow || schema_.findType(field.type) >= 0)) showForeignId(field);
     if (field.isKey() && isOfOwnRow) schema_.key = column;

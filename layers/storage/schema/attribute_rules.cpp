@@ -22,4 +22,14 @@ void addAttributeRule(Connection& connection, int32_t classId, int32_t subtype, 
       subtype, field, domain);
 }
 
+bool hasOtherAttributeRule(Connection& connection, int32_t classId, std::u16string_view field,
+                           std::u16string_view domain) {
+  return connection
+      .prepare(
+          "SELECT 1 FROM vorn_ValidationRules JOIN vorn_AttributeRules ON RuleID = ID "
+          "WHERE ClassID = ? AND FieldName = ? COLLATE ICUFOLDCASE AND DomainName <> ?",
+          classId, field, domain)
+      .step();
+}
+
 }  // namespace vorn::storage

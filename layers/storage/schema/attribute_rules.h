@@ -15,4 +15,8 @@ void deleteAttributeRules(Connection& connection, int32_t classId, std::optional
 void addAttributeRule(Connection& connection, int32_t classId, int32_t subtype, std::u16string_view field,
                       std::u16string_view domain);
 
+// Whether a subtype gives the field another domain than this one.
+bool hasOtherAttributeRule(Connection& connection, int32_t classId, std::u16string_view field,
+                           std::u16string_view domain);
+
 }  // namespace vorn::storage

@@ -394,6 +394,8 @@ HRESULT CatalogEdits::UpdateRelationship(ICatalogRelationship* relationship) noe
 HRESULT CatalogEdits::DeleteItem(const Guid& uuid) noexcept {
   return attempt<ICatalogSearch>([&] {
     CatalogChange change(catalog());
+    if (const auto root = catalog().rootFolder(); root && ask(*root, &ICatalogItem::get_UUID) == uuid)
+      throw Failure(E_INVALIDARG, u"The root folder contains all datasets and cannot be deleted.");
     const std::vector<Guid> items = withContents(change.workspace(), {uuid});
     for (size_t next = 0; next < items.size(); next += kItemsPerStatement) {
       const std::vector<Guid> batch = batchAt(items, next);
