@@ -56,6 +56,25 @@ void mapRenamedFields(IFields& source, IFields& target, FieldMap& map) {
       }
 }
 
+// Throws error::FieldNotFound if all values would be lost.
+void requireCommonField(IFields& ofRow, IFields& ofTable, const FieldMap& map) {
+  // Ids and measures have usual names, and say nothing about the other fields.
+  const auto isOrdinary = [](IField& field) {
+    return !isIdType(ask(field, &IField::get_Type)) && ask(field, &IField::get_Editable);
+  };
+  const auto isShape = [](IField& field) { return ask(field, &IField::get_Type) == vornFieldTypeGeometry; };
+  std::u16string missing;
+  for (int32_t i = 0; i < std::ssize(map); ++i) {
+    const Ref<IField> field = fieldAt(ofRow, i);
+    if (!isOrdinary(*field)) continue;
+    if (map[i] != -1) return;
+    if (!isShape(*field)) missing.append(missing.empty() ? u"" : u", ").append(ask(*field, &IField::get_Name).view());
+  }
+  for (int32_t i = 0, count = missing.empty() ? 0 : ask(ofTable, &IFields::get_FieldCount); i < count; ++i)
+    if (const Ref<IField> field = fieldAt(ofTable, i); isOrdinary(*field) && !isShape(*field))
+      throw Failure(error::FieldNotFound, u"The table has none of the row's fields: " + missing);
+}
+
 }  // namespace
 
 FieldMap mapFieldsByName(IFields& source, IFields& target) {
@@ -74,25 +93,10 @@ FieldMap mapFieldsByName(IFields& source, IFields& target) {
 }
 
 void completeRowMap(IFields& ofRow, IFields& ofTable, FieldMap& map) {
+  requireCommonField(ofRow, ofTable, map);
   const int32_t shape = firstIndexOfType(ofRow, vornFieldTypeGeometry);
   const int32_t tableShape = shape == -1 ? -1 : firstIndexOfType(ofTable, vornFieldTypeGeometry);
   if (tableShape != -1 && map[shape] == -1 && !std::ranges::count(map, tableShape)) map[shape] = tableShape;
-
-  // Ids and measures have usual names, and say nothing about the other fields.
-  const auto isOrdinary = [](IField& field) {
-    return !isIdType(ask(field, &IField::get_Type)) && ask(field, &IField::get_Editable);
-  };
-  const auto isShape = [](IField& field) { return ask(field, &IField::get_Type) == vornFieldTypeGeometry; };
-  std::u16string missing;
-  for (int32_t i = 0; i < std::ssize(map); ++i) {
-    const Ref<IField> field = fieldAt(ofRow, i);
-    if (!isOrdinary(*field)) continue;
-    if (map[i] != -1) return;
-    if (!isShape(*field)) missing.append(missing.empty() ? u"" : u", ").append(ask(*field, &IField::get_Name).view());
-  }
-  for (int32_t i = 0, count = missing.empty() ? 0 : ask(ofTable, &IFields::get_FieldCount); i < count; ++i)
-    if (const Ref<IField> field = fieldAt(ofTable, i); isOrdinary(*field) && !isShape(*field))
-      throw Failure(error::FieldNotFound, u"The table has none of the row's fields: " + missing);
 }
 
 FieldMap mapRowToTable(IFields& ofRow, IFields& ofTable) {

@@ -322,8 +322,13 @@ void removeSubtypeDomains(ITable& source, IFields& fields, const FieldMap& map, 
   if (subtypes == Subtypes::Copied && codes != -1 && holdsSubtypeCodes(*fieldAt(fields, codes))) return;
   const Ref<IFields> from = ask(source, &ITable::get_Fields);
   for (int32_t i = 0; i < std::ssize(map); ++i) {
-    if (map[i] == -1 || !hasSubtypeDomains(source, *fieldAt(*from, i))) continue;
-    const auto copy = queryOrThrow<IFieldEdit>(cloneObject(fieldAt(fields, map[i]).get()));
+    if (map[i] == -1) continue;
+    const Ref<IField> field = fieldAt(*from, i), copied = fieldAt(fields, map[i]);
+    // The caller may have chosen another domain for the copy.
+    const bool isInherited =
+        equalObjects(ask(*copied, &IField::get_Domain).get(), ask(*field, &IField::get_Domain).get());
+    if (!isInherited || !hasSubtypeDomains(source, *field)) continue;
+    const auto copy = queryOrThrow<IFieldEdit>(cloneObject(copied.get()));
     check(copy->putref_Domain(nullptr));
     check(queryOrThrow<IFieldsEdit>(&fields)->putref_Field(map[i], copy.get()));
   }

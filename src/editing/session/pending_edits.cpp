@@ -130,6 +130,16 @@ Ref<IRow> PendingEdits::findStored(int64_t id) const {
   return row;
 }
 
+const FieldMap& PendingEdits::mapInserted(IRowBuffer& row) {
+  Ref<IFields> given = ask(row, &IRowBuffer::get_Fields);
+  if (given != insertedFields_) {
+    insertedFields_ = nullptr;  // stays null if matching throws
+    insertedMap_ = mapRowToTable(*given, *table_.fields);
+    insertedFields_ = std::move(given);
+  }
+  return insertedMap_;
+}
+
 const IdSet& PendingEdits::recorded() {
   if (const auto rollbacks = delta_.rollbacks(); !rollbacks || recordedAt_ != rollbacks) {
     recorded_ = delta_.findIds({});

@@ -7,6 +7,7 @@
 #include <functional>
 #include <optional>
 
+#include "core/tables/row_copy.h"
 #include "core/tables/undone_rows.h"
 #include "editing/session/changed_slots.h"
 #include "editing/session/delta_table.h"
@@ -47,6 +48,8 @@ class PendingEdits {
   // The same for a row that `stored`, an insert cursor over the stored rows, inserts. If that is null, the row gets new
   // ids. Returns the row's ObjectID. `delta` is an insert cursor for the record, or null.
   int64_t storeRow(IRowBuffer& row, Variant& oid, ICursor* stored, bool keepsGlobalId, ICursor* delta);
+  // Matches the fields of a row that is inserted to those of the table.
+  const FieldMap& mapInserted(IRowBuffer& row);
   // Returns the rows that have a record. The delta table must be open. Reads the records only after a rollback, unless
   // another session may change them or the table does not count its rollbacks.
   const IdSet& recorded();
@@ -145,6 +148,9 @@ class PendingEdits {
   // The rows that have a record, as long as the number of rollbacks is the same.
   IdSet recorded_;
   std::optional<uint64_t> recordedAt_;
+
+  Ref<IFields> insertedFields_;  // of the latest inserted row
+  FieldMap insertedMap_;         // from these to the table's
 };
 
 // Copies a value and the object in it. Clients change shapes and blobs in place, so the records must not share them

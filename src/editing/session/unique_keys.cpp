@@ -10,7 +10,6 @@
 #include "core/relationships/relationship_ends.h"
 #include "core/schema/field_lookup.h"
 #include "core/sql/sql.h"
-#include "core/tables/row_copy.h"
 #include "core/tables/searches.h"
 #include "editing/session/pending_edits.h"
 #include "platform/answer.h"
@@ -135,7 +134,7 @@ StoredValues requireUnique(PendingEdits& edits, IRowBuffer& row) {
   StoredValues outdated;
   const std::vector<UniqueKey> keys = uniqueKeysOf(edits.table());
   if (keys.empty()) return outdated;
-  const FieldMap map = mapRowToTable(*ask(row, &IRowBuffer::get_Fields), *edits.table().fields);
+  const FieldMap& map = edits.mapInserted(row);
   for (const UniqueKey& key : keys) {
     FieldValues wanted;
     for (const int32_t field : key) {
