@@ -284,8 +284,8 @@ TEST_F(UndescribedTables, ASubqueryComparesLikeItsClause) {
   execute(
       u"INSERT INTO Visits VALUES (1, 'Ann', '2024-05-31T14:00+02:00'), (2, 'Ann', 1717243200), "
       u"(3, 'Ben', '2024-05-30T10:00:00')");
-  execute(u"CREATE TABLE Bäume (ID INTEGER PRIMARY KEY, Höhe REAL, Seen DATETIME)");
-  execute(u"INSERT INTO Bäume VALUES (1, 5, 1717243200), (2, 7, NULL)");
+  execute(u"CREATE TABLE Bäume (ID INTEGER PRIMARY KEY, Höhe REAL, Seen DATETIME, OID TEXT)");
+  execute(u"INSERT INTO Bäume VALUES (1, 5, 1717243200, 'a'), (2, 7, NULL, 'b')");
   const auto visits = openTable(workspace, u"Visits");
   for (const auto& [clause, ids] : std::initializer_list<std::pair<const char16_t*, const char*>>{
            {u"At = (SELECT MAX(At) FROM Visits)", "2"},
@@ -302,6 +302,7 @@ TEST_F(UndescribedTables, ASubqueryComparesLikeItsClause) {
            {u"At IN (WITH a AS (SELECT At FROM Visits WHERE ID = 1), b AS (SELECT At FROM a) SELECT At FROM b)", "1"},
            {u"At IN (SELECT At FROM Visits WHERE ID = 1 UNION SELECT MIN(At) FROM Visits ORDER BY 1)", "1;3"},
            {u"ID IN (SELECT ID FROM Visits WHERE At > (SELECT MIN(At) FROM Visits))", "1;2"},
+           {u"EXISTS (SELECT 1 FROM Visits AS v WHERE v.Who = Visits.Who AND v.rowid < Visits.rowid)", "2"},
            {u"rowid IN (SELECT MIN(rowid) FROM Visits WHERE At > '2024-05-31' GROUP BY Who)", "1"}}) {
     SCOPED_TRACE(toUtf8(clause));
     std::string found;
@@ -324,6 +325,12 @@ TEST_F(UndescribedTables, ASubqueryComparesLikeItsClause) {
   const auto found = openQuery({u"(SELECT ID, At FROM Visits) AS v", u"*", u"At > '2024-05-31'"});
   EXPECT_EQ(ask(*fieldOf(found, u"At"), &IField::get_Type), vornFieldTypeDate);
   EXPECT_EQ(count(found), 2);
+
+  EXPECT_EQ(rowsOf(evaluate({u"Bäume", u"OID"})), "a;b");
+
+  const auto both = openQuery({u"Visits, Bäume", u"*", u"Visits.ID = Bäume.ID"});
+  runAsOtherTool(folder.file(), "ALTER TABLE Visits ADD Note TEXT");  // the open query keeps its fields where they are
+  EXPECT_EQ(textOf(valueOf(next(search(both)), 4)), "5");
 
   ASSERT_EQ(visits->DeleteSearchedRows(where(u"At < (SELECT MAX(At) FROM Visits)").get()), S_OK) << lastError();
   EXPECT_EQ(count(visits), 1);

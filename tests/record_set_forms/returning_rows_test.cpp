@@ -121,10 +121,9 @@ TEST_F(RecordSetFormsTest, ARowWithoutAnyFieldOfTheTableIsRefused) {
   const auto source = seededTable(scratch, u"Joined", {.rows = 1, .hasJoinedNames = true});
   const auto file = newWorkspace(folder.file("folder.db"), CLSID_FolderWorkspaceFactory);
   for (const auto& target : {workspace, file}) {
-    const auto other =
-        newTable(target, u"Other",
-                 newFields({newField(u"ID", vornFieldTypeOID), newField(u"Small", vornFieldTypeString),
-                            newShapeField(u"Place", vornGeometryPolygon)}));  // every class has a shape
+    const auto other = newTable(target, u"Other",
+                                newFields({newField(u"ID", vornFieldTypeOID), newField(u"Small", vornFieldTypeString),
+                                           newShapeField(u"Place", vornGeometryPolygon)}));  // every class has a shape
     const auto rows = search(source);
     const auto row = next(rows);
     const auto session = query<IWorkspaceEdit>(target);

@@ -182,11 +182,11 @@ std::string TableQuery::print(const TableSchema& table, const SqlClause& clause)
     const std::u16string& name = clause.columns()[index];
     const int field = result_ ? result_->resolve(name) : findField(table, name);
     if (field >= 0) {
-      const bool isForeignDate = !result_ && source_.empty() && table.fields[field].holdsForeignDates();
-      return toUtf16(isForeignDate ? dateSql(table.fields[field], column(table, field)) : column(table, field));
+      const std::string name = column(table, field);
+      return toUtf16(table.fields[field].holdsForeignDates() ? dateSql(table.fields[field], name) : name);
     }
     const auto isName = [&](std::u16string_view other) { return FoldCaseEqual()(name, other); };
-    const bool isRowId = !result_ && std::ranges::any_of(std::array{u"rowid", u"oid", u"_rowid_"}, isName);
+    const bool isRowId = !result_ && std::ranges::any_of(kRowIdNames, isName);
     return isRowId ? toUtf16(objectId()) : std::u16string();
   })));
 }
@@ -209,8 +209,7 @@ std::optional<NamedTables> TableQuery::readSubqueries(const TableSchema& table, 
 
 void TableQuery::convertDates(const TableSchema& table) {
   if (result_ || !holdsForeignDates(table)) return;
-  source_ =
-      fmt::format("({}) AS {}", selectWithDates(table, table.hasRowNumbers ? "_rowid_ AS _rowid_, " : ""), table_);
+  source_ = fmt::format("({}) AS {}", selectWithDates(table, kRowIdNames), table_);
 }
 
 void TableQuery::readFilter(const TableSchema& table, IQueryFilter* filter, Connection& connection) {

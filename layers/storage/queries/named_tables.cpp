@@ -91,8 +91,11 @@ std::string dateSql(const FieldSchema& field, const std::string& column) {
   return fmt::format("vorn_date({}, {})", column, int{field.type});
 }
 
-std::string selectWithDates(const TableSchema& table, std::string_view rowIds, const SqlNames* read) {
-  std::string sql = fmt::format("SELECT {}", rowIds);
+std::string selectWithDates(const TableSchema& table, std::span<const std::u16string_view> rowIds,
+                            const SqlNames* read) {
+  std::string sql = "SELECT ";
+  for (const std::u16string_view name : rowIds)
+    if (table.hasRowNumbers && table.find(name) < 0) sql += fmt::format("_rowid_ AS {}, ", toUtf8(name));
   for (const FieldSchema& field : table.fields) {
     if (&field != table.fields.data()) sql += ", ";
     if (read && holdsBytes(field) && !read->contains(field.name)) {
@@ -113,12 +116,12 @@ NamedTables::NamedTables(Connection& connection, std::u16string_view sql, Find f
   const std::vector<SqlToken> tokens = tokensWithEnd(sql);
   const std::vector<std::u16string> sources = sourcesIn(tokens);
   sources_ = sources.size();
-  bool mayDiffer = hasOtherLetters(sql);
+  const bool mayDiffer =
+      std::ranges::any_of(tokens, [](const SqlToken& token) { return isName(token) && hasOtherLetters(token.text); });
   for (const std::u16string& name : SqlNames(sources.begin(), sources.end())) {
     if (find != Find::All && !mayDiffer && isOwnTable(connection, name)) continue;
     const TableSchema& table = schemaOf(name);
     if (holdsForeignDates(table)) hidden_.push_back(&table);
-    mayDiffer |= hasOtherLetters(table.name) || std::ranges::any_of(table.fields, hasOtherLetters, &FieldSchema::name);
   }
   if (!mayDiffer) return;
   for (const auto& [name, table] : tables_) {
@@ -210,15 +213,19 @@ std::string NamedTables::with(std::u16string_view sql) const {
   SqlNames names;
   for (const SqlToken& token : tokens)
     if (isName(token)) names.insert(withoutSqlQuotes(token.text));
-  std::string rowIds, result;
-  for (const char* name : {"_rowid_", "rowid", "oid"})
-    if (names.contains(toUtf16(name))) rowIds += fmt::format("_rowid_ AS {}, ", name);
+  // The name may be that of a field in another table.
+  std::vector<std::u16string_view> rowIds;
+  for (const std::u16string_view name : kRowIdNames)
+    if (names.contains(std::u16string(name)) &&
+        std::ranges::none_of(tables_, [&](const auto& each) { return each.second.find(name) >= 0; }))
+      rowIds.push_back(name);
   // Shapes that nobody reads are not worth copying.
   const bool areCopied = sources_ > 1 && joinsByDate(tokens);
   const SqlNames* const read = areCopied && !readsUnnamedColumns(tokens) ? &names : nullptr;
+  std::string result;
   for (const TableSchema* table : hidden_)
     result += fmt::format("{}{} AS {}MATERIALIZED ({})", result.empty() ? "WITH " : ", ", table->sqlName,
-                          areCopied ? "" : "NOT ", selectWithDates(*table, table->hasRowNumbers ? rowIds : "", read));
+                          areCopied ? "" : "NOT ", selectWithDates(*table, rowIds, read));
   return result + ' ';
 }
 

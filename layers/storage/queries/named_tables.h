@@ -55,9 +55,11 @@ class NamedTables {
 bool holdsForeignDates(const TableSchema& table);
 // Returns the SQL for a date in the engine's form. `column` is the SQL of the field's column.
 std::string dateSql(const FieldSchema& field, const std::string& column);
-// Returns the query that reads a table with its dates in the engine's form. `rowIds` is an SQL list of columns that
-// precede the others, with a comma at its end. Shapes and blobs are null if their names are not in `read`, unless that
-// is null.
-std::string selectWithDates(const TableSchema& table, std::string_view rowIds, const SqlNames* read = nullptr);
+// The names by which SQL knows the number of a row, unless a field has the name.
+inline constexpr std::u16string_view kRowIdNames[] = {u"_rowid_", u"rowid", u"oid"};
+// Returns the query that reads a table with its dates in the engine's form. The rows' numbers get these names, because
+// the rows of a query have none. Shapes and blobs are null if their names are not in `read`, unless that is null.
+std::string selectWithDates(const TableSchema& table, std::span<const std::u16string_view> rowIds,
+                            const SqlNames* read = nullptr);
 
 }  // namespace vorn::storage

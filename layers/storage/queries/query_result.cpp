@@ -68,8 +68,13 @@ QuerySchema QueryResult::describe(const QuerySchema* earlier) const {
 
 const std::shared_ptr<const QuerySchema>& QueryResult::currentSchema() {
   if (const auto mark = connection().schemaMark(); mark != schemaMark_) {
-    if (QuerySchema latest = describe(schema_.get()); !schema_->isCurrent(latest)) {
-      schema_ = std::make_shared<const QuerySchema>(std::move(latest));
+    QuerySchema latest = describe(schema_.get());
+    const bool isCurrent = schema_->isCurrent(latest);
+    if (!isCurrent || schema_->with != latest.with) {
+      std::string with = latest.with;
+      QuerySchema next = isCurrent ? *schema_ : std::move(latest);
+      next.with = std::move(with);
+      schema_ = std::make_shared<const QuerySchema>(std::move(next));
       lookup_ = nullptr;
     }
     schemaMark_ = mark;

@@ -272,7 +272,7 @@ class QueryDescriber {
       names += (i ? ", " : "") + field.sqlName;
     }
     if (isSubquery_) {
-      schema_.sqlName = fmt::format("(WITH vorn_query({}) AS ({}) SELECT * FROM vorn_query)", names, select);
+      schema_.sqlName = fmt::format("(WITH vorn_query({0}) AS ({1}) SELECT {0} FROM vorn_query)", names, select);
     } else {
       schema_.sqlName = from_;
       schema_.condition = condition_;
@@ -314,8 +314,7 @@ int QuerySchema::resolve(std::u16string_view field) const {
 }
 
 bool QuerySchema::isCurrent(const QuerySchema& latest) const {
-  return shapeClassId == latest.shapeClassId && with == latest.with &&
-         std::ranges::all_of(fields, [&](const FieldSchema& field) {
+  return shapeClassId == latest.shapeClassId && std::ranges::all_of(fields, [&](const FieldSchema& field) {
            const int same = latest.find(field.name);
            return same >= 0 && latest.fields[same].type == field.type;
          });
