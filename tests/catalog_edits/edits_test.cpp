@@ -220,7 +220,8 @@ TEST_F(CatalogEdits, AnUpdateKeepsWhatOthersHaveChanged) {
             std::vector<std::string>{"CityCITY\\Citytown"});
 }
 
-// Two clients keep an object of the same item and set its values in turn. Some of their updates are taken back.
+// Two clients keep an object of the same item and set its values in turn. Some of their updates are taken back, and the
+// workspace is closed meanwhile.
 TEST_F(CatalogEdits, AnUpdateWritesWhatIsNotStoredYet) {
   using Values = std::array<int32_t, 3>;
   struct Client {
@@ -242,9 +243,21 @@ TEST_F(CatalogEdits, AnUpdateWritesWhatIsNotStoredYet) {
     return Values{ask(item, &ICatalogItem::get_DatasetSubtype1),
                   std::stoi(toUtf8(ask(item, &ICatalogItem::get_URL).view())), std::stoi(toUtf8(number.view()))};
   };
-  const auto transaction = query<ITransactions>(workspace_);
-  const auto session = query<IWorkspaceEdit>(workspace_);
-  const auto change = query<IWorkspaceAtomicChanges>(workspace_);
+  auto transaction = query<ITransactions>(workspace_);
+  auto session = query<IWorkspaceEdit>(workspace_);
+  auto change = query<IWorkspaceAtomicChanges>(workspace_);
+  const auto reopen = [&] {
+    std::tie(transaction, session, change) = std::tuple(nullptr, nullptr, nullptr);
+    std::tie(edit_, search_, catalog_, workspace_) = std::tuple(nullptr, nullptr, nullptr, nullptr);
+    workspace_ = openWorkspace(folder_.file());
+    catalog_ = create<ICatalogDatasetImpl>(CLSID_CatalogDataset);
+    check(catalog_->Init(workspace_.get(), BString(u"Test")));
+    edit_ = query<ICatalogEdit>(catalog_);
+    search_ = query<ICatalogSearch>(catalog_);
+    transaction = query<ITransactions>(workspace_);
+    session = query<IWorkspaceEdit>(workspace_);
+    change = query<IWorkspaceAtomicChanges>(workspace_);
+  };
 
   const Guid uuid = folder(u"Town");
   std::array<Client, 2> clients;
@@ -257,6 +270,7 @@ TEST_F(CatalogEdits, AnUpdateWritesWhatIsNotStoredYet) {
   enum { None, Transaction, Change, Operation } group = None;
   for (int step = 1; step < 600 && !HasFailure(); ++step) {
     SCOPED_TRACE(step);
+    if (step % 20 == 0 && group == None) reopen();
     Client& client = clients[random() % 2];
     const auto action = random() % 8;
     if (action < 3) {

@@ -148,6 +148,8 @@ TEST_F(CatalogSearch, TheDocumentIsFoundWhateverFieldsWereRead) {
     ASSERT_EQ(search_->SearchItems(filter.get(), nullptr, found.out()), S_OK) << lastError();
     Ref<ICatalogItem> trees, copy;
     ASSERT_EQ(ask(*found, &ICatalogItemsResultPortion::get_CatalogItems)->get_Element(0, trees.out()), S_OK);
+    EXPECT_NE(ask(*trees, &ICatalogItem::get_UUID), Guid{});
+    EXPECT_TRUE(ask(*trees, &ICatalogItem::get_Visible));
     ASSERT_EQ(trees->put_Name(BString(u"Copy")), S_OK);
     ASSERT_EQ(edit_->AddItem(trees.get(), {}, copy.out()), S_OK) << lastError();
     const Guid uuid = ask(*copy, &ICatalogItem::get_UUID);

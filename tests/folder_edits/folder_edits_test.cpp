@@ -434,10 +434,21 @@ TEST_F(FolderEditTest, ARedoDoesNotRestoreWhatATransactionInTheOperationTookBack
     check(trees->Select(nullptr, vornSelectionTypeIDs, vornSelectionOptionAll, nullptr, selection.out()));
     check(transactions->AbortTransaction());
   });
-  check(edit->UndoEditOperation());
-  check(edit->RedoEditOperation());
+  const auto next = getRow(trees, 1);
+  operate(edit, [] {});  // has the same first write as the next operation
+  operate(edit, [&] {
+    setValue(next, kHeight, 20);
+    check(next->Store());
+  });
+  for (int i = 0; i < 3; ++i) check(edit->UndoEditOperation());
+  for (int i = 0; i < 2; ++i) check(edit->RedoEditOperation());
   EXPECT_EQ(ask(*selection, &ISelectionSet::get_Count), count(trees));
-  operate(edit, [&] { check(row->Store()); });  // repeats the change that was taken back
+  // Each repeats the change that was taken back.
+  operate(edit, [&] {
+    check(row->Store());
+    check(next->Store());
+  });
+  EXPECT_EQ(count(trees, where(u"OBJECTID = 1 AND Height = 20")), 1);
   EXPECT_EQ(count(trees, where(u"OBJECTID = 2 AND Height = 10")), 1);
   check(edit->StopEditing(VARIANT_FALSE));
 }

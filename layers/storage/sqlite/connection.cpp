@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <memory>
 #include <utility>
@@ -499,6 +500,12 @@ void Connection::onRolledBackBySqlite() noexcept {
 
 // Rolls back, and records the rowid sequences so that restoreSequences can write them back. If the innermost change
 // cannot be rolled back by itself, the whole transaction is.
+int64_t Connection::nextFirstWrite() noexcept {
+  constexpr int64_t kMostWrites = int64_t{1} << 38;  // more than a connection makes in a day of constant writing
+  static std::atomic<int64_t> next;
+  return next.fetch_add(kMostWrites);
+}
+
 void Connection::rollBack(std::optional<int64_t> writesBeforeChange) noexcept {
   ++rollbacks_;
   countReversal();

@@ -288,8 +288,8 @@ class Connection {
   // From now on, nothing waits for the disk: the file is needed only while this process runs.
   void makeTemporary();
 
-  // The number of the latest change of a row.
-  int64_t lastWrite() const noexcept { return sqlite3_total_changes64(database_); }
+  // The number of the latest change of a row. Each connection of the process has numbers of its own.
+  int64_t lastWrite() const noexcept { return firstWrite_ + sqlite3_total_changes64(database_); }
   TakenBackWrites& takenBackWrites() noexcept { return takenBackWrites_; }
   // Increases with every rollback. A cache of file contents compares it to detect that it is stale.
   uint64_t rollbacks() const noexcept { return rollbacks_; }
@@ -429,6 +429,7 @@ class Connection {
   void commit();
   // Rolls back the whole transaction, or the innermost change, given the number of the last write before it.
   void rollBack(std::optional<int64_t> writesBeforeChange = {}) noexcept;
+  static int64_t nextFirstWrite() noexcept;
   void detectRollback(int cause) noexcept;
   void onRolledBackBySqlite() noexcept;
   void finishRollback();
@@ -449,7 +450,8 @@ class Connection {
   State state_ = State::Idle;
   uint64_t rollbacks_ = 0;
   int64_t writesBeforeTransaction_ = 0;  // the number of the last one
-  TakenBackWrites takenBackWrites_;
+  TakenBackWrites& takenBackWrites_ = TakenBackWrites::ofProcess();
+  const int64_t firstWrite_ = nextFirstWrite();
   uint64_t clientWrites_ = 0;
   std::unordered_map<std::u16string, uint64_t> rowWrites_;
   SchemaMark schemaWithAllTables_;

@@ -1,21 +1,30 @@
-// Which changes of a connection no longer hold, by the numbers that sqlite3_total_changes64 gives them.
+// Which changes no longer hold, by the numbers that Connection::lastWrite gives them.
 #pragma once
 
 #include <algorithm>
 #include <cstdint>
 #include <iterator>
 #include <map>
+#include <mutex>
 
 #include "platform/failure.h"
 
 namespace vorn::storage {
 
-// The changes after the number `before`, up to `last`. Without memory to note them, they count as still made.
+// The changes after the number `before`, up to `last`. Without memory to note them, they count as still made. All
+// connections of the process share one object, because values such as catalog items outlive the connection that they
+// were written through.
 class TakenBackWrites {
  public:
+  static TakenBackWrites& ofProcess() {
+    static auto* const all = new TakenBackWrites;  // never destroyed: a connection may be closed at the very end
+    return *all;
+  }
+
   // For good: by a rollback, or with an edit session or operation.
   void add(int64_t before, int64_t last) noexcept {
     if (last <= before) return;
+    const std::lock_guard locked(lock_);
     auto range = rolledBack_.upper_bound(before);
     if (range != rolledBack_.begin() && std::prev(range)->second >= before)
       --range;
@@ -29,13 +38,18 @@ class TakenBackWrites {
   }
   // Until a redo. A part may have been rolled back before; a redo does not restore that.
   void undo(int64_t before, int64_t last) noexcept {
+    const std::lock_guard locked(lock_);
     if (before < last) static_cast<void>(guard([&] { undone_.emplace(before, last); }));
   }
-  void redo(int64_t before) noexcept { undone_.erase(before); }
+  void redo(int64_t before, int64_t last) noexcept {
+    const std::lock_guard locked(lock_);
+    if (before < last) undone_.erase(before);
+  }
 
   bool contains(int64_t number) const noexcept { return lastHeld(number) != number; }
-  // Returns the number of the last change up to this one that still holds, or 0.
+  // Returns the number of the last change up to this one that still holds. If there is none, no change has the number.
   int64_t lastHeld(int64_t number) const noexcept {
+    const std::lock_guard locked(lock_);
     for (int64_t later = number + 1; number < later;) {
       later = number;
       number = lastOutside(undone_, lastOutside(rolledBack_, number));
@@ -52,6 +66,7 @@ class TakenBackWrites {
     return number;
   }
 
+  mutable std::mutex lock_;
   Ranges rolledBack_;
   Ranges undone_;  // one for each operation
 };

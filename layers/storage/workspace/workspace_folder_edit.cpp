@@ -293,7 +293,7 @@ HRESULT WorkspaceFolderEdit::undoOrRedo(vornEditStep step, HRESULT (IWorkspaceEd
     if (isUndo)
       connection().takenBackWrites().undo(before, last);
     else
-      connection().takenBackWrites().redo(before);
+      connection().takenBackWrites().redo(before, last);
     done_ += isUndo ? -1 : 1;
     workspace().fire(event);
     return S_OK;

@@ -394,9 +394,10 @@ HRESULT CatalogEdits::UpdateRelationship(ICatalogRelationship* relationship) noe
 HRESULT CatalogEdits::DeleteItem(const Guid& uuid) noexcept {
   return attempt<ICatalogSearch>([&] {
     CatalogChange change(catalog());
-    if (const auto root = catalog().rootFolder(); root && ask(*root, &ICatalogItem::get_UUID) == uuid)
-      throw Failure(E_INVALIDARG, u"The root folder contains all datasets and cannot be deleted.");
     const std::vector<Guid> items = withContents(change.workspace(), {uuid});
+    if (const auto root = catalog().rootFolder();
+        root && std::ranges::count(items, ask(*root, &ICatalogItem::get_UUID)))
+      throw Failure(E_INVALIDARG, u"The root folder contains all datasets and cannot be deleted.");
     for (size_t next = 0; next < items.size(); next += kItemsPerStatement) {
       const std::vector<Guid> batch = batchAt(items, next);
       catalog().items.remove(change.workspace(), isIn(c_fnCatalogItemsUUID, batch));

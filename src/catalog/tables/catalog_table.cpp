@@ -82,10 +82,13 @@ void CatalogTableBase::read(IWorkspace& workspace, IQueryFilter* filter, const s
   const auto own = selections::copyOfFilter(filter);
   const BString fields = ask(*own, &IQueryFilter::get_SubFields);
   if (fields.empty() || fields.view() == u"*") check(own->put_SubFields(BString(form_->fields)));
-  // Items find their documentation by it. With DISTINCT, another field would change the result.
+  // The values stand for their rows, so they need the ids. With DISTINCT, other fields would change the result.
   const auto definition = query<IQueryFilterDefinition2>(own);
   if (!definition || ask(*definition, &IQueryFilterDefinition2::get_PrefixClause).empty())
-    check(own->AddField(BString(c_fnCatalogItemsObjectID)));
+    for (const ColumnDef& column : form_->definition.columns)
+      if (const std::u16string_view name = column.name;
+          name == c_fnCatalogItemsObjectID || name == c_fnCatalogItemsUUID || name == c_fnCatalogItemsProperties)
+        check(own->AddField(BString(name)));
   const auto rows = search(*open(workspace), *own);
   for (Ref<IRow> row; fetchRow(*rows, row);) use(*row);
 }
