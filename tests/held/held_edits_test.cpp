@@ -1,4 +1,6 @@
 // Row objects that are split, moved or deleted after others have changed the stored rows.
+#include <vorn/selections.h>
+
 #include "feature_edits/edited_classes.h"
 #include "framework/cloning/cloning.h"
 #include "platform/values/variant.h"
@@ -129,6 +131,9 @@ TEST_P(HeldEditsTest, WhatWasTakenBackNeverStandsForAnother) {
     const char16_t *name = isFull ? u"Crowded" : u"Renamed", *otherName = isFull ? u"Yours" : u"More";
     const auto things = features(name, vornGeometryPoint);
     insert(things, {});
+    const auto owners = table(isFull ? u"Owners" : u"Keepers");
+    const auto owned = relate(isFull ? u"Owned" : u"Kept", things, owners);
+    const auto owner = getRow(owners, add(owners));
     check(transactions->StartTransaction());
     if (!isFull) {
       ASSERT_EQ(query<IDataset>(things)->Rename(BString(u"Changed")), S_OK) << lastError();
@@ -145,6 +150,9 @@ TEST_P(HeldEditsTest, WhatWasTakenBackNeverStandsForAnother) {
     const Ref<IRow> unstored = std::exchange(held.back(), getRow(things, oidOf(held[0])));
     const auto unplaced = createRow(things, {{}, {}, {}, {}, {}, point(0, 0)});
     const auto added = table(u"Added");
+    std::vector<Ref<ISelectionSet>> selections;
+    for (const auto type : {vornSelectionTypeIDs, vornSelectionTypeRows})
+      check(things->Select(nullptr, type, vornSelectionOptionAll, nullptr, selections.emplace_back().out()));
     if (isFull) {
       const FullDisk full(1);
       EXPECT_EQ(transactions->CommitTransaction(), error::DatabaseError);
@@ -155,11 +163,27 @@ TEST_P(HeldEditsTest, WhatWasTakenBackNeverStandsForAnother) {
     const auto seen = seenElsewhere(name);
     for (int i = 0; i < 8; ++i) insert(seen, {});
     const auto other = newTable(elsewhere_, otherName, newFields({newField(u"OBJECTID", vornFieldTypeOID)}));
+    for (int i = 0; i < 2; ++i) {
+      for (const auto& selection : selections) EXPECT_EQ(ask(*selection, &ISelectionSet::get_Count), 1);
+      check(transactions->StartTransaction());
+      insert(things, {});
+      check(transactions->AbortTransaction());
+    }
     for (const Ref<IRow>& row : held) {
+      const auto object = query<IObject>(row);
+      EXPECT_EQ(owned->CreateRelationship(object.get(), query<IObject>(owner).get(), nullptr), error::RowNotFound);
+      if (isFull) {
+        EXPECT_EQ(owned->GetObjectsRelatedToObject(object.get(), Ref<ISet>().out()), error::RowNotFound);
+      }
       setValue(row, kCode, u"mine");
       for (int i = 0; i < 2; ++i) EXPECT_EQ(row->Store(), error::RowNotFound);
       EXPECT_EQ(row->Delete(), error::RowNotFound);
-      EXPECT_EQ(query<IRowEdit>(row)->DeleteRowSet(setOf(Rows{row}).get()), error::RowNotFound);
+      const auto set = setOf(Rows{row});
+      EXPECT_EQ(query<IRowEdit>(row)->DeleteRowSet(set.get()), error::RowNotFound);
+      const auto writer = query<ITableWrite>(things);
+      EXPECT_EQ(writer->WriteSet(set.get()), error::RowNotFound);
+      EXPECT_EQ(writer->MoveSet(set.get(), vectorOf(1, 0).get()), error::RowNotFound);
+      EXPECT_EQ(writer->DeleteSet(set.get()), error::RowNotFound);
     }
     const int64_t issuedTwice = oidOf(unstored);
     EXPECT_EQ(unstored->Store(), S_OK) << lastError();

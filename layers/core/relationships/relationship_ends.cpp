@@ -8,6 +8,7 @@
 #include "core/names/dataset_name.h"
 #include "core/relationships/key_search.h"
 #include "core/sql/sql.h"
+#include "core/tables/held_row.h"
 #include "core/tables/wrappers.h"
 #include "core/workspace/database_identity.h"
 
@@ -96,6 +97,7 @@ std::vector<Ref<IUnknown>> elementsOf(IArray& array) {
 }
 
 Ref<IUnknown> classOfRow(IUnknown* row) {
+  requireNotTakenBack(row);
   if (const auto object = query<IObject>(row)) return ask(*object, &IObject::get_Class);
   if (const auto plain = query<IRow>(row)) return ask(*plain, &IRow::get_Table);
   return nullptr;

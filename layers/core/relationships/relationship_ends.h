@@ -28,7 +28,8 @@ Ref<IQueryFilter> newFilterForChange(std::u16string_view subFields, std::u16stri
 
 // Whether two objects represent the same table or class. Each workspace object has its own.
 bool isSameClass(IUnknown* first, IUnknown* second);
-// Returns the class of an object, or the table of a row that is no object. Returns null for anything else.
+// Returns the class of an object, or the table of a row that is no object. Returns null for anything else. Throws
+// RowNotFound if a rollback has removed the row.
 Ref<IUnknown> classOfRow(IUnknown* row);
 
 // Returns the end at which a row stands; origin if the class is related to itself. The row's class may be another

@@ -3,6 +3,7 @@
 #include <vorn/collections.h>
 
 #include "core/tables/changed_shape.h"
+#include "core/tables/held_row.h"
 #include "storage/relationships/cascade.h"
 #include "storage/relationships/related_notifier.h"
 #include "storage/table/table.h"
@@ -69,6 +70,7 @@ void TableRowWrite::deleteRow(IRow& row, int64_t id) {
 }
 
 void TableRowWrite::requireOwnRow(IRow& row) {
+  requireNotTakenBack(&row);
   Ref<ITable> owner;
   if (!hasValue(row.get_Table(owner.out()))) return;
   const Table* const other = implementationOf<Table>(owner.get());

@@ -6,7 +6,9 @@
 #include <vorn/joined_tables.h>
 
 #include "core/relationships/relationship_ends.h"
+#include "core/tables/held_row.h"
 #include "core/tables/undone_rows.h"
+#include "core/workspace/reversals.h"
 
 namespace vorn::selections {
 namespace {
@@ -26,6 +28,14 @@ IdSet findRows(const Ref<ITable>& table, IdSpan ids) {
 }
 
 void append(Ids& ids, const Ids& added) { ids.insert(ids.end(), added.begin(), added.end()); }
+
+void unlessDropped(auto&& action) {
+  try {
+    action();
+  } catch (const Failure& failure) {
+    if (failure.result != error::TableNotFound) throw;
+  }
+}
 
 }  // namespace
 
@@ -48,6 +58,12 @@ bool SelectionBase::RowWatch::mayHaveLostRows() const {
   return wasTakenBack != VARIANT_FALSE;
 }
 
+bool SelectionBase::RowWatch::wasTakenBack(int64_t id) const {
+  VARIANT_BOOL was = VARIANT_FALSE;
+  if (history) check(history->WasRowTakenBack(id, comparedAt, &was));
+  return was != VARIANT_FALSE;
+}
+
 SelectionBase::RowWatch SelectionBase::watchRows(ITable* table) {
   RowWatch watch{.counter = query<ITableWriteCounts>(table), .history = query<ITableWriteHistory>(table)};
   Ref<IWorkspace> workspace;
@@ -58,6 +74,7 @@ SelectionBase::RowWatch SelectionBase::watchRows(ITable* table) {
                             IObjectClassEvents::iid, table);
   if (watch.counter) watch.rollbacks = rollbacksOf(*watch.counter);
   watch.noteLastWrite();
+  watch.comparedAt = reversalsOfProcess();
   return watch;
 }
 
@@ -175,13 +192,6 @@ HRESULT SelectionBase::onUndoOrRedo() noexcept {
 // A failure leaves the same rows suspect, and a repetition finishes the work.
 void SelectionBase::followRows() {
   if (!ids_ || !ids_->followsRows()) return;
-  const auto unlessDropped = [](auto&& action) {
-    try {
-      action();
-    } catch (const Failure& failure) {
-      if (failure.result != error::TableNotFound) throw;
-    }
-  };
   if (watch_.counter)
     unlessDropped([&] {
       const uint64_t rollbacks = rollbacksOf(*watch_.counter);
@@ -195,16 +205,23 @@ void SelectionBase::followRows() {
     append(suspects_, ids_->hidden());
     watch_.noteLastWrite();
   }
+  compareSuspects();
+  watch_.comparedAt = reversalsOfProcess();
+}
+
+void SelectionBase::compareSuspects() {
   if (suspects_.empty()) return;
   std::ranges::sort(suspects_);
   suspects_.erase(std::unique(suspects_.begin(), suspects_.end()), suspects_.end());
 
   IdSet existing;  // none if the table was dropped
   unlessDropped([&] { existing = findRows(target_.table, suspects_); });
-  const auto isGone = [&](int64_t id) { return !existing.contains(id); };
-  const auto restored = std::partition(suspects_.begin(), suspects_.end(), isGone);
+  const auto gone =
+      std::partition(suspects_.begin(), suspects_.end(), [&](int64_t id) { return watch_.wasTakenBack(id); });
+  const auto restored = std::partition(gone, suspects_.end(), [&](int64_t id) { return !existing.contains(id); });
   useStore([&](IdStore& store) {
-    store.hide({suspects_.begin(), restored});
+    if (gone != suspects_.begin()) store.remove({suspects_.begin(), gone});
+    store.hide({gone, restored});
     store.show({restored, suspects_.end()});
   });
   suspects_ = Ids();
@@ -321,6 +338,7 @@ HRESULT SelectionBase::AddRow(IRow* row) noexcept {
   if (!row) return E_POINTER;
   return guard([&] {
     prepareToAdd();
+    requireNotTakenBack(row);
     const int64_t id = objectIdOf(*row);
     ids_->add({&id, 1});
   });

@@ -121,7 +121,8 @@ class SelectionBase
   }
   // Connects the events before `makeStore` is called, so that nothing can fail once the ids are stored.
   void setUp(Target target, const std::function<std::shared_ptr<IdStore>()>& makeStore);
-  // Hides the ids of deleted rows, and shows those of restored ones.
+  // Hides the ids of deleted rows, and shows those of restored ones. Removes those of rows that were taken back,
+  // because other rows may get them.
   void followRows();
   // Makes followRows compare all ids with the table.
   void suspectAll() noexcept { areAllSuspect_ = true; }
@@ -149,11 +150,15 @@ class SelectionBase
     // selected row: it can only restore deleted ones.
     int64_t lastWrite = 0;
 
+    uint64_t comparedAt = 0;  // the value of reversalsOfProcess when the ids were last right
+
     void noteLastWrite();
     bool mayHaveLostRows() const;
+    bool wasTakenBack(int64_t id) const;
   };
 
   RowWatch watchRows(ITable* table);
+  void compareSuspects();
   static uint64_t rollbacksOf(ITableWriteCounts& counter);
   HRESULT onEditsEnded() noexcept;
   HRESULT onUndoOrRedo() noexcept;

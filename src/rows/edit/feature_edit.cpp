@@ -200,13 +200,10 @@ Ref<ISet> FeatureEdit::extractRowsOfClass(ISet& rows) {
       table = ask(*other, &IRow::get_Table);
     if (!table) throw Failure(E_FAIL, u"The set contains an object that is not a row of a table.");
     if (table != owner && !sameObject(table.get(), owner.get())) continue;
-    Feature* const row = implementationOfRow(member.get());
-    if (row) static_cast<void>(keepingErrorInfo([&] { return row->requireNotDeleted(); }));
+    if (Feature* const row = implementationOfRow(member.get()))
+      static_cast<void>(keepingErrorInfo([&] { return row->requireNotDeleted(); }));
     const auto setup = query<IRowSetup>(member);
-    if (!setup || !ask(*setup, &IRowSetup::get_IsDeleted)) {
-      if (row) check(row->requireNotTakenBack());
-      check(found->Add(member.get()));
-    }
+    if (!setup || !ask(*setup, &IRowSetup::get_IsDeleted)) check(found->Add(member.get()));
     check(rows.Remove(member.get()));
   }
   check(rows.Reset());

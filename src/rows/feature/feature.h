@@ -29,14 +29,14 @@ class Feature
           When<From<ValueAccess, IFeatureBuffer>>, Also<IRowBuffer, IFeature>, Also<IRow, IFeature>, RowRecord,
           RowHooks, From<ValueAccess, IRowBufferImpl>, From<ValueAccess, INewRowIds>, RowCompare,
           Also<IObject, IFeature>, RelatedObjects, From<RelatedObjects, IRelatedObjectEventsExImpl>, RowStore,
-          RowChanges, From<RowChanges, IRowChangesImpl>, RowSubtypes, Also<IRowEdit, IFeatureEdit3>, RowValidation,
-          When<FeatureShape>, When<ShapeChanges>, When<From<ShapeChanges, IFeatureChangesImpl>>,
-          When<From<ShapeChanges, IReplacedShape>>, When<FeatureHooks>, When<From<FeatureShape, IFeatureSetup>>,
-          When<Also<IFeatureEdit, IFeatureEdit3>>, When<Also<IFeatureEdit2, IFeatureEdit3>>, When<FeatureEdit>,
-          When<From<FeatureEdit, IFeatureEditExImpl>>, When<From<FeatureEdit, IFeatureEdit3D>>,
-          When<Also<IFeatureSimplify, IFeatureSimplify2>>, When<FeatureSimplify>,
-          When<From<FeatureShape, IFeatureProject>>, FieldChangeStates, RestoredRow, ReplicaTracking, RowPools,
-          TileSupport, TimeOffsetProjection> {
+          From<RowStore, IHeldRow>, RowChanges, From<RowChanges, IRowChangesImpl>, RowSubtypes,
+          Also<IRowEdit, IFeatureEdit3>, RowValidation, When<FeatureShape>, When<ShapeChanges>,
+          When<From<ShapeChanges, IFeatureChangesImpl>>, When<From<ShapeChanges, IReplacedShape>>, When<FeatureHooks>,
+          When<From<FeatureShape, IFeatureSetup>>, When<Also<IFeatureEdit, IFeatureEdit3>>,
+          When<Also<IFeatureEdit2, IFeatureEdit3>>, When<FeatureEdit>, When<From<FeatureEdit, IFeatureEditExImpl>>,
+          When<From<FeatureEdit, IFeatureEdit3D>>, When<Also<IFeatureSimplify, IFeatureSimplify2>>,
+          When<FeatureSimplify>, When<From<FeatureShape, IFeatureProject>>, FieldChangeStates, RestoredRow,
+          ReplicaTracking, RowPools, TileSupport, TimeOffsetProjection> {
  public:
   static constexpr ClassInfo about{.clsid = CLSID_Feature,
                                    .name = u"Feature",

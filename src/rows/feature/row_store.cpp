@@ -151,7 +151,7 @@ bool RowStore::wasTakenBack() noexcept {
   return history && succeeded(history->WasRowTakenBack(record().oid(), record().readAt(), &was)) && was;
 }
 
-HRESULT RowStore::requireNotTakenBack() noexcept {
+HRESULT RowStore::RequireNotTakenBack() noexcept {
   if (!wasTakenBack()) return S_OK;
   return record().isNew() ? renewObjectId() : refuse<IRow>(error::RowNotFound, record().rowText());
 }
@@ -161,6 +161,7 @@ HRESULT RowStore::renewObjectId() noexcept {
   return attempt<IRow>([&] {
     const Ref<IRow> unused = ask(*record().owner(), &ITable::CreateRow);
     check(entry<Feature>().PutOID64(ask(*unused, &IRow::get_OID)));
+    record().markCurrent();
   });
 }
 
@@ -173,7 +174,7 @@ bool RowStore::mustBeReadAgain() noexcept {
 
 HRESULT RowStore::readAgainIfOutdated(Purpose purpose) noexcept {
   if (record().isNew() || !record().oidSlot() || !mustBeReadAgain()) return S_OK;
-  RETURN_IF_FAILED(requireNotTakenBack());
+  RETURN_IF_FAILED(RequireNotTakenBack());
   return attempt<IRow>([&] { readAgain(purpose); });
 }
 
@@ -191,7 +192,7 @@ void RowStore::readAgainForEdit(std::span<Feature* const> rows) {
   for (Feature* const row : rows) {
     const RowRecord& record = *row;
     if (record.isNew() || !record.oidSlot()) continue;
-    check(row->requireNotTakenBack());
+    check(row->RequireNotTakenBack());
     byId.emplace(record.oid(), row);
   }
   if (byId.size() > 1) {
@@ -309,7 +310,6 @@ bool RowStore::hasOtherShape(IRow& stored) {
 
 HRESULT RowStore::DeleteRow() noexcept {
   if (!record().owner()) return E_FAIL;
-  RETURN_IF_FAILED(requireNotTakenBack());
   RETURN_IF_FAILED(requireNotDeleted());
   Ref<ISet> rows;
   RETURN_IF_FAILED(create(CLSID_Set, rows));
@@ -321,7 +321,7 @@ HRESULT RowStore::DeleteRow() noexcept {
 }
 
 HRESULT RowStore::DeleteFromTable() noexcept {
-  if (!record().owner() || failed(requireNotTakenBack()) || failed(requireNotDeleted())) return E_FAIL;
+  if (!record().owner() || failed(RequireNotTakenBack()) || failed(requireNotDeleted())) return E_FAIL;
   if (const auto table = query<IClassRowWrite>(record().owner())) RETURN_IF_FAILED(table->DeleteRow(row()));
   return MarkDeleted();
 }

@@ -3,11 +3,12 @@
 
 #include <span>
 
+#include "core/tables/held_row.h"
 #include "rows/feature/feature_entry.h"
 
 namespace vorn {
 
-class RowStore : public FeatureEntry<RowStore, IRowImpl> {
+class RowStore : public FeatureEntry<RowStore, IRowImpl, IHeldRow> {
  public:
   HRESULT get_IsNew(VARIANT_BOOL* isNew) noexcept override;
   HRESULT OnStored() noexcept override;
@@ -31,9 +32,7 @@ class RowStore : public FeatureEntry<RowStore, IRowImpl> {
   static void readAgainForEdit(std::span<Feature* const> rows);
   // Fails with error::FeatureDeleted. A row whose deletion was taken back is read again.
   HRESULT requireNotDeleted() noexcept;
-  // Fails with error::RowNotFound if the creation of the row was taken back. Another row may have its ObjectID now, so
-  // a row that was never stored gets a new one.
-  HRESULT requireNotTakenBack() noexcept;
+  HRESULT RequireNotTakenBack() noexcept override;
   // Gives a new row another ObjectID.
   HRESULT renewObjectId() noexcept;
 
