@@ -464,6 +464,25 @@ TEST_F(EditSessionTest, ASearchReturnsEachRowOnceWhileEditsGoOn) {
   }
 }
 
+// The row gets another record, which comes before the one that the cursor has reached.
+TEST_F(EditSessionTest, AnOpenCursorReturnsARowThatIsEditedAgainAfterAnUndo) {
+  const auto edit = [&](int64_t id, int32_t height) {
+    inOperation(session_, [&] { setHeights(table_, among({id}), height); });
+  };
+  edit(b_, 20);
+  edit(a_, 10);
+  const auto cursor = search(table_);
+  Heights found;
+  while (const auto row = next(cursor)) {
+    EXPECT_TRUE(found.emplace(oidOf(row), valueOf(row, kHeight).lVal).second);
+    if (found.size() == 1) {
+      EXPECT_EQ(session_->UndoEditOperation(), S_OK) << lastError();
+    }
+    if (found.size() == 2) edit(a_, 11);
+  }
+  EXPECT_EQ(found, (Heights{{a_, 11}, {b_, 20}, {c_, 3}}));
+}
+
 // An undo removes the records that the cursors are about to read.
 TEST_F(EditSessionTest, OpenCursorsReturnTheRowsOfUndoneEdits) {
   inOperation(session_, [&] { setHeights(table_, among({a_, b_}), 10); });

@@ -110,16 +110,20 @@ Ref<ICursor> EditSearchCursor::openRemaining() {
   }
   search_.recorded = std::move(recorded);
   search_.skipped.clear();
+  // A row may have got another record, which the search of the records has passed.
+  if (removals != removals_) wasRecordedOpened_ = false;
   removals_ = removals;
   return cursor;
 }
 
 // If this throws, the next call of NextRow tries again.
 void EditSearchCursor::openNext() {
-  const Ref<ICursor> recorded = wasRecordedOpened_ ? nullptr : openRecorded();
-  stored_ = recorded ? nullptr : openRemaining();
+  Ref<ICursor> recorded = wasRecordedOpened_ ? nullptr : openRecorded();
+  const Ref<ICursor> stored = recorded ? nullptr : openRemaining();
+  if (!recorded && !stored && !wasRecordedOpened_) recorded = openRecorded();
+  stored_ = stored;
   recorded_ = recorded;
-  wasRecordedOpened_ = true;
+  wasRecordedOpened_ = !stored_;
 }
 
 Ref<IRow> EditSearchCursor::rowOf(IRow& record) {

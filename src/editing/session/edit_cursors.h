@@ -45,7 +45,7 @@ class EditSearchCursor final : public Implements<EditSearchCursor, ReadingCursor
   uint64_t removals_ = edits_->removals();
 
   // At most one of these is open: first over the stored rows without records, then over the records, and then over the
-  // stored rows whose records were removed meanwhile.
+  // stored rows whose records were removed meanwhile. If some were, the records follow once more.
   Ref<ICursor> stored_, recorded_;
   bool wasRecordedOpened_ = false;
   std::optional<SessionRows> rows_;
