@@ -175,5 +175,21 @@ TEST(HeldFolderCursorsTest, FailInALaterSessionIfFieldsHaveMoved) {
   EXPECT_EQ(rows->NextRow(row.out()), error::CursorInvalidated) << lastError();
 }
 
+// A colleague deletes the field before the session begins.
+TEST(HeldFolderCursorsTest, InsertNoRowWithoutTheValueOfADeletedField) {
+  const Folder folder;
+  const auto workspace = newWorkspace(folder.file(), CLSID_FolderWorkspaceFactory);
+  const auto trees = newTable(workspace, u"Trees",
+                              newFields({newField(u"ID", vornFieldTypeOID), newField(u"Height", vornFieldTypeInteger),
+                                         newField(u"Species", vornFieldTypeString, 9)}));
+  const auto rows = openInsert(trees, false);
+  const auto buffer = newBuffer(trees, {{}, 10, u"oak"});
+  const auto elsewhere = openTable(openWorkspace(folder.file()), u"Trees");
+  check(elsewhere->DeleteField(fieldOf(elsewhere, u"Species").get()));
+  check(query<IWorkspaceEdit>(workspace)->StartEditing());
+  EXPECT_EQ(rows->InsertRow(buffer.get(), nullptr), error::CursorInvalidated) << lastError();
+  EXPECT_EQ(count(trees), 0);
+}
+
 }  // namespace
 }  // namespace vorn::stored

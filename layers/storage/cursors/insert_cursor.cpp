@@ -64,6 +64,7 @@ void InsertCursor::followSchema() {
 
 // Inserts the row through the edit session, which began after the cursor was opened.
 HRESULT InsertCursor::record(IRowBuffer& buffer, Keep keep, VARIANT* oid) {
+  watch_.require();
   Ref<ICursor> recording;
   check(table_->openObjectCursor(VARIANT_FALSE, nullptr, recording.out()));
   if (!keep.globalId) return recording->InsertRow(&buffer, oid);
