@@ -123,6 +123,40 @@ TEST_P(HeldEditsTest, AnUnsavedShapeIsSplitOnlyIfTheStoredOneIsStillTheSame) {
   }
 }
 
+// Undoing a change of the shape gives the client's geometry the stored coordinates again.
+TEST_P(HeldEditsTest, TheFeaturesOwnGeometryStaysItsOwnAfterAnUndo) {
+  const auto pipes = features(u"Pipes", vornGeometryPolyline);
+  const auto pipe = place(pipes, line({{0, 0}, {100, 0}}));
+  const auto shape = shapeOf(pipe);
+  const auto extend = [&](double x) {
+    check(query<IPointCollection>(shape)->AddPoint(query<IPoint>(point(x, 0)).get(), nullptr, nullptr));
+    ASSERT_EQ(pipe->Store(), S_OK) << lastError();
+  };
+  const auto session = query<IWorkspaceEdit>(workspace);
+  check(session->StartEditing());
+  check(session->StartEditOperation());
+  extend(200);
+  check(session->StopEditOperation());
+  check(session->UndoEditOperation());
+  setValue(pipe, kCode, u"mine");
+  ASSERT_EQ(pipe->Store(), S_OK) << lastError();
+  extend(300);
+  EXPECT_EQ(pointsOf(shapeOf(getRow(pipes, 1))), (Points{{0, 0}, {100, 0}, {300, 0}}));
+
+  // A loader may use one geometry for several features.
+  const auto shared = line({{0, 0}, {50, 0}});
+  reshape(pipe, shared);
+  check(query<ITransform2D>(shared)->Move(vectorOf(10, 0).get()));
+  reshape(place(pipes, line({{0, 0}, {1, 0}})), shared);
+  check(session->StartEditOperation());
+  insert(pipes, {});
+  check(session->AbortEditOperation());
+  setValue(pipe, kCode, u"yours");
+  ASSERT_EQ(pipe->Store(), S_OK) << lastError();
+  EXPECT_EQ(pointsOf(shared), (Points{{10, 0}, {60, 0}}));
+  EXPECT_EQ(pointsOf(shapeOf(pipe)), (Points{{0, 0}, {50, 0}}));
+}
+
 // The ids of such rows and tables are given to others if a full disk has prevented the workspace from reserving them.
 TEST_P(HeldEditsTest, WhatWasTakenBackNeverStandsForAnother) {
   const auto transactions = query<ITransactions>(workspace);

@@ -22,7 +22,7 @@ HRESULT FeatureShape::getShape(IGeometry** shape) noexcept {
   if (!held) return S_OK;
   auto& changes = entry<ShapeChanges>();
   RETURN_IF_FAILED(changes.cacheExtent(held.get()));
-  if (!changes.isWatched(held.get())) changes.startWatching(held.get());
+  if (!changes.isWatched(held.get())) changes.handOut(held.get());
   return answer(shape, held);
 }
 

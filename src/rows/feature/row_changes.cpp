@@ -155,6 +155,15 @@ void ShapeChanges::startWatching(IGeometry* shape) noexcept {
   watchedShape_ = shape;
 }
 
+bool ShapeChanges::assignOwn(const VARIANT& stored) noexcept {
+  const auto held = entry<FeatureShape>().heldShape();
+  const auto target = held.get() == ownShape_ ? query<IClone>(held) : nullptr;
+  const auto source = query<IClone>(objectIn<IGeometry>(stored));
+  if (!target || !source || failed(keepingErrorInfo([&] { return target->Assign(source.get()); }))) return false;
+  resetChangeMark(held.get());
+  return true;
+}
+
 HRESULT ShapeChanges::readExtent(IGeometry* shape, WKSEnvelope& extent) noexcept {
   Ref<ISpatialReference> own, ofTable;
   static_cast<void>(shape->get_SpatialReference(own.out()));

@@ -112,9 +112,21 @@ class ShapeChanges : public FeatureEntry<ShapeChanges, IFeatureChanges, IFeature
 
   // Clears the shape's change mark, so that only later modifications count as changes.
   void startWatching(IGeometry* shape) noexcept;
+  // The same for a shape that was read from the table, when a caller gets it.
+  void handOut(IGeometry* shape) noexcept {
+    startWatching(shape);
+    ownShape_ = shape;
+  }
   // Like startWatching, but keeps the change mark.
-  void setWatched(const IGeometry* shape) noexcept { watchedShape_ = shape; }
+  void setWatched(const IGeometry* shape) noexcept {
+    watchedShape_ = shape;
+    if (shape != ownShape_) ownShape_ = nullptr;
+  }
   bool isWatched(const IGeometry* shape) const noexcept { return shape == watchedShape_; }
+  // Gives the shape that callers have got from here the coordinates of a stored one, so that their later changes of it
+  // still change the feature. Returns false if the stored shape must replace it: a shape that a caller has put into the
+  // feature may also be in others.
+  bool assignOwn(const VARIANT& stored) noexcept;
 
  private:
   // Returns the shape's extent in the table's spatial reference. Leaves `extent` empty if that cannot represent it.
@@ -128,6 +140,7 @@ class ShapeChanges : public FeatureEntry<ShapeChanges, IFeatureChanges, IFeature
   // The shape that callers may hold, whose change mark get_Shape must not clear again. The pointer is
   // non-owning and is only compared.
   const IGeometry* watchedShape_ = nullptr;
+  const IGeometry* ownShape_ = nullptr;  // the same, but null if a caller has put the shape into the feature
 };
 
 // Projects a stored shape into the coordinate system of the one that it replaces, which a search may have chosen.

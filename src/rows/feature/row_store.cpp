@@ -259,7 +259,9 @@ void RowStore::takeOver(IRow& stored, Purpose purpose) {
         slot->changed = 1;
         continue;
       }
-      std::swap(slot->value, static_cast<VARIANT&>(value));
+      // An edit replaces the shape in any case.
+      const bool isKept = index == shapeField && purpose == Purpose::Store && entry<ShapeChanges>().assignOwn(value);
+      if (!isKept) std::swap(slot->value, static_cast<VARIANT&>(value));
       changes.forgetStored(index);
       if (index == shapeField) entry<ShapeChanges>().clearExtent();
     }
