@@ -99,6 +99,33 @@ void Table::addColumn(IFieldsEdit& fields, const std::string& name, std::string_
   check(fields.AddField(field.get()));
 }
 
+// Joins look up the rows of a table one by one only if its key has an index. Those of several columns are left out.
+HRESULT Table::get_Indexes(IIndexes** indexes) noexcept {
+  return attempt([&] {
+    const Rows found = connection_->run(
+        "SELECT indexrelid::regclass, indisunique, attname FROM pg_index "
+        "JOIN pg_attribute ON attrelid = indrelid AND attnum = indkey[0] "
+        "WHERE indrelid = $1::regclass AND indnkeyatts = 1 AND indpred IS NULL",
+        {{quoteName(name_)}});
+    const auto all = make<IIndexesEdit>(CLSID_Indexes);
+    for (int i = 0; i < found.count(); ++i) {
+      int32_t column = -1;
+      check(fields_->FindField(BString(utf16(*found.at(i, 2))), &column));
+      if (column < 0) continue;  // the bounds of the shapes are no field
+      Ref<IField> field;
+      check(fields_->get_Field(column, field.out()));
+      const auto fields = make<IFieldsEdit>(CLSID_Fields);
+      check(fields->AddField(field.get()));
+      const auto index = make<IIndexEdit>(CLSID_Index);
+      check(index->put_Name(BString(utf16(*found.at(i, 0)))));
+      check(index->put_IsUnique(flag(found.at(i, 1) == "t")));
+      check(index->putref_Fields(fields.get()));
+      check(all->AddIndex(index.get()));
+    }
+    check(answer(indexes, all));
+  });
+}
+
 HRESULT Table::get_CLSID(IUID** clsid) noexcept {
   return attempt([&] {
     const auto uid = make<IUID>(CLSID_UID);

@@ -45,6 +45,7 @@ class Table final
   }
   HRESULT FindField(BSTR name, int32_t* index) noexcept override { return fields_->FindField(name, index); }
   HRESULT get_Fields(IFields** fields) noexcept override { return answer(fields, fields_); }
+  HRESULT get_Indexes(IIndexes** indexes) noexcept override;
   HRESULT get_HasOID(VARIANT_BOOL* has) noexcept override { return answer(has, VARIANT_TRUE); }
   HRESULT get_OIDFieldName(BSTR* name) noexcept override { return answerText(name, u"objectid"); }
   HRESULT get_CLSID(IUID** clsid) noexcept override;

@@ -25,9 +25,6 @@ struct DatasetBase : IDataset {
 // A table whose schema is changed only with SQL. Joins need IObjectClass.
 struct TableBase : ITable, IObjectClass {
   static constexpr Guid iid = ITable::iid;
-  HRESULT get_Indexes(IIndexes** indexes) noexcept override {
-    return attempt([&] { check(answer(indexes, make<IIndexes>(CLSID_Indexes))); });  // none
-  }
   HRESULT AddField(IField*) noexcept override { return error::NotSupported; }
   HRESULT DeleteField(IField*) noexcept override { return error::NotSupported; }
   HRESULT AddIndex(IIndex*) noexcept override { return error::NotSupported; }

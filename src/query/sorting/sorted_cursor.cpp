@@ -53,7 +53,8 @@ class SortedCursor final : public Implements<SortedCursor, ReadingCursor, When<F
     if (fields_ && std::ranges::any_of(watches_, &WriteWatch::mayHaveChanged)) {
       waiting_.clear();
       nextToFetch_ = position_;
-      idsPerBatch_ = 1;  // the caller may be writing each row
+      // As many as could be used of the last batch: the caller may be writing each row.
+      idsPerBatch_ = std::clamp(position_ - fetchedAt_, 1, mostIdsPerBatch_);
     }
     while (position_ < count_) {
       if (waiting_.empty()) fetch();
@@ -84,7 +85,6 @@ class SortedCursor final : public Implements<SortedCursor, ReadingCursor, When<F
   // Reads batches until enough rows are waiting. A failure changes nothing, so the next call reads the same batches.
   void fetch() {
     const bool byArray = GetWorkspaceIdListLimit(table_.get()) != kNoIdListLimit;
-    for (WriteWatch& watch : watches_) watch.restart();
     Rows rows;
     int32_t next = nextToFetch_;
     SearchSeries batches([&]() -> Ref<ICursor> {
@@ -97,6 +97,10 @@ class SortedCursor final : public Implements<SortedCursor, ReadingCursor, When<F
     });
     batches.start(fields_);
     while (const auto row = batches.nextRow()) rows.insert_or_assign(ask(*row, &IRow::get_OID), row);
+    // The caller writes nothing during the search, and what others write may come at any time. Some tables report
+    // changes regularly, because they do not notice them, and a search may take longer than that.
+    for (WriteWatch& watch : watches_) watch.restart();
+    fetchedAt_ = position_;
     waiting_ = std::move(rows);
     nextToFetch_ = next;
     fields_ = batches.fields();
@@ -129,8 +133,8 @@ class SortedCursor final : public Implements<SortedCursor, ReadingCursor, When<F
   const int32_t count_;
   std::vector<WriteWatch> watches_;  // of the tables from which the rows come, since the last fetch
   int32_t idsPerBatch_ = kIdsOfFirstBatch, mostIdsPerBatch_ = kIdsOfFirstBatch;
-  int32_t position_ = 0, nextToFetch_ = 0;  // indexes of the sort's ids
-  Ref<IFields> fields_;                     // null until the first fetch
+  int32_t position_ = 0, nextToFetch_ = 0, fetchedAt_ = 0;  // indexes of the sort's ids
+  Ref<IFields> fields_;                                     // null until the first fetch
   Rows waiting_;
 };
 
