@@ -3,9 +3,11 @@
 // last as long as the table object, which all clients of the workspace object share.
 //
 // A field's type follows from the declared type of its column. Columns for numbers become BigInteger or Double fields.
+// A DATE column becomes a DateOnly field, or a Date field if its first rows hold times when the table is opened.
 // SQLite declares no types for the computed columns of views, and not all for those of CREATE TABLE AS SELECT. Their
-// fields have the type of the values in the first rows when the table is opened: strings, numbers (mostly Double),
-// shapes or blobs.
+// fields have the type of the values in the first rows: strings, numbers (mostly Double), shapes or blobs.
+//
+// String fields have no maximum length, because SQLite does not enforce the length that a column declares.
 //
 // SQLite stores any value in any column, so a value is read as what it plainly stands for:
 //
@@ -13,14 +15,16 @@
 //   than every number, as in all SQL.
 // - A date may have any form that SQLite's own date functions accept: a string with or without an offset from UTC, a
 //   Julian day, or the seconds since 1970. It is read as the date in UTC, and compared in where clauses like the string
-//   2024-05-31 12:00:00, or 2024-05-31 if the column holds only the day.
+//   2024-05-31 12:00:00, or 2024-05-31 if the column holds only the day. If a later row of a DateOnly field holds a
+//   time, the time is read, but where clauses and copies ignore it.
+// - IWorkspace::ExecuteSQL converts nothing: its statements compare and change the values as they are stored.
 //
 // Any other value that does not fit its field fails with error::ValueTypeMismatch, and the message names the row and
 // the column. A cursor continues with the next row, unless it joins the rows of two tables in memory: then it fails
 // from now on. To read the others, exclude the field with IQueryFilter::put_SubFields.
 //
-// Rows of views and of tables WITHOUT ROWID cannot be changed or deleted one by one. Copies of a table accept the
-// strings that are longer than its fields declare, and the nulls in its fields that are not nullable.
+// Rows of views and of tables WITHOUT ROWID cannot be changed or deleted one by one. Copies of a table accept the nulls
+// in its fields that are not nullable.
 //
 // Declare columns for strings with a type that contains CHAR or TEXT. SQLite treats any other, such as STRING, as
 // numeric, and would store "01067" as 1067. Writing such a string fails with error::FieldError.

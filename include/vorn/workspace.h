@@ -59,7 +59,8 @@ struct IWorkspace : IUnknown {
   virtual HRESULT get_IsBooleanOption(VARIANT_BOOL* option) noexcept = 0;
   // Runs one statement and discards any result rows. It sends no row events. Statements that control transactions,
   // alter tables, create triggers or temporary objects, attach files, set pragmas or vacuum the file fail with
-  // error::NotSupported.
+  // error::NotSupported. In tables that other programs have made with SQL, dates and numbers are compared as they are
+  // stored, so a clause may find other rows than in a search (see undescribed_tables.h).
   virtual HRESULT ExecuteSQL(BSTR statement) noexcept = 0;
 };
 

@@ -231,10 +231,50 @@ TEST_F(UndescribedTables, ColumnsWithoutATypeHaveThatOfTheirValues) {
   EXPECT_EQ(rowsOf(evaluate({u"Copied", u"*", u"Land = 1"})), "2,Elm,1,shape,25000000000000006");
 }
 
+// Other programs also store times in DATE columns.
+TEST_F(UndescribedTables, ADateColumnHoldsDaysUnlessItsFirstRowsHoldTimes) {
+  for (int number = 0; const auto& [values, type] : std::initializer_list<std::pair<const char*, vornFieldType>>{
+                           {"(NULL)", vornFieldTypeDateOnly},
+                           {"('2024-05-31')", vornFieldTypeDateOnly},
+                           {"('2024-05-31'), ('2024-06-01 00:00:00')", vornFieldTypeDateOnly},
+                           {"(1717113600)", vornFieldTypeDateOnly},
+                           {"('2024-05-31'), ('2024-06-01T12:00Z')", vornFieldTypeDate},
+                           {"('2024-05-31 00:00:00')", vornFieldTypeDate},
+                           {"(1717156800)", vornFieldTypeDate}}) {
+    SCOPED_TRACE(values);
+    const std::string name = "T" + std::to_string(++number);
+    execute(toUtf16("CREATE TABLE " + name + " (Day date)").c_str());
+    execute(toUtf16("INSERT INTO " + name + " VALUES " + values).c_str());
+    execute(toUtf16("CREATE VIEW Of" + name + " AS SELECT Day AS D FROM " + name).c_str());
+    EXPECT_EQ(ask(*fieldOf(openTable(workspace, toUtf16(name).c_str()), u"Day"), &IField::get_Type), type);
+    EXPECT_EQ(ask(*fieldOf(openTable(workspace, toUtf16("Of" + name).c_str()), u"D"), &IField::get_Type), type);
+  }
+}
+
+TEST_F(UndescribedTables, ADayIsStoredAndFoundLikeThoseOfOtherPrograms) {
+  execute(u"CREATE TABLE Visits (ID INTEGER PRIMARY KEY, Day DATE)");
+  execute(u"INSERT INTO Visits VALUES (1, '2024-05-31'), (2, '2024-05-30')");
+  const auto visits = openTable(workspace, u"Visits");
+  insert(visits, {{}, Variant::ofDate(45443)});
+  insert(visits, {{}, u"2024-05-31"});
+  EXPECT_EQ(count(visits, where(u"Day = '2024-05-31'")), 3);
+  EXPECT_THAT(rowsIn(folder.file(), "SELECT count(*) FROM Visits WHERE Day = '2024-05-31'"), testing::ElementsAre("3"));
+
+  execute(u"INSERT INTO Visits VALUES (9, '2024-05-31 12:00:00'), (10, 2460462)");
+  constexpr char kNoons[] = "9,2024-05-31 12:00:00;10,2024-05-31 12:00:00";
+  EXPECT_EQ(rowsOf(search(visits, where(u"ID > 8"))), kNoons);
+  EXPECT_EQ(rowsOf(search(visits, where(u"ID > (SELECT 8)"))), kNoons);
+  EXPECT_EQ(count(visits, where(u"Day = '2024-05-31'")), 5);
+  EXPECT_EQ(count(visits, where(u"Day = '2024-05-31' AND ID > (SELECT 8)")), 2);
+}
+
 TEST_F(UndescribedTables, CopiesAcceptTheValuesThatSqlDoesNotCheck) {
   execute(u"CREATE TABLE Loose (ID INTEGER PRIMARY KEY, A VARCHAR(3), B VARCHAR(3), N INTEGER NOT NULL)");
   execute(u"INSERT INTO Loose VALUES (1, 'Quercus', 'Oak', '')");
   const auto loose = openTable(workspace, u"Loose");
+  // Record sets and joins make their own tables with these fields.
+  EXPECT_EQ(ask(*fieldOf(loose, u"A"), &IField::get_Length), 0);
+  EXPECT_EQ(ask(*fieldOf(openQuery({u"Loose, Lands"}), u"Loose.A"), &IField::get_Length), 0);
   const auto target = create<IDatasetName>(CLSID_TableName);
   check(target->put_Name(BString(u"Copied")));
   check(target->putref_WorkspaceName(workspaceName().get()));
@@ -245,7 +285,6 @@ TEST_F(UndescribedTables, CopiesAcceptTheValuesThatSqlDoesNotCheck) {
       << lastError();
   const auto copied = openTable(workspace, u"Copied");
   EXPECT_EQ(rowsOf(search(copied)), "1,Quercus,Oak,null");
-  EXPECT_EQ(ask(*fieldOf(copied, u"B"), &IField::get_Length), 3);
 }
 
 TEST_F(UndescribedTables, QueryDefinitionsCompareDatesLikeSearches) {

@@ -194,6 +194,16 @@ TEST_F(QueryTables, RepeatedKeysLeadToACopyThatIsDroppedWithTheTable) {
   EXPECT_EQ(scratchTables(), 0);
 }
 
+// Other programs store days without a time. A clause that names the generated ids is evaluated in memory.
+TEST_F(QueryTables, ADayIsTheSameInMemory) {
+  execute(u"CREATE TABLE Visits (Who TEXT, Day DATE)");
+  execute(u"INSERT INTO Visits VALUES ('Ann', '2024-05-31'), ('Ben', '2024-05-31'), ('Eve', '2024-06-01')");
+  const auto visits = openTable({u"Visits", u"Who,Day"}, u"Who");
+  for (const char16_t* clause : {u"Day = '2024-05-31'", u"Day = '2024-05-31' AND OID >= 0", u"Day > '2024-05-31'",
+                                 u"Day > '2024-05-31' AND OID >= 0"})
+    EXPECT_EQ(count(visits, where(clause)), clause[4] == u'=' ? 2 : 1) << toUtf8(clause);
+}
+
 TEST_F(QueryTables, WithoutAScratchWorkspaceTheRowsHaveNoIds) {
   const Folder folder;
   const char* const old = getenv("TMPDIR");

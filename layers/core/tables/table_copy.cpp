@@ -352,46 +352,33 @@ std::vector<int32_t> renameTakenDomains(IFields& fields, IWorkspace& workspace) 
   return changed;
 }
 
-void acceptForeignValues(ITable& source, IFields& fields, const FieldMap& map) {
+void acceptForeignNulls(ITable& source, IFields& fields, const FieldMap& map) {
   // Joined tables and queries only show the fields of others.
   if (!query<IForeignColumns>(&source) || query<IVirtualTable>(&source)) return;
   const Ref<IFields> from = ask(source, &ITable::get_Fields);
-  struct Limit {
-    int32_t field;
-    bool isLength;
-    std::u16string exceeded;  // the condition
-  };
-  std::vector<Limit> limits;
-  std::u16string anyExceeded;
+  std::vector<std::pair<int32_t, std::u16string>> required;  // with the values in SQL
+  std::u16string all;
   for (int32_t i = 0; i < std::ssize(map); ++i) {
     if (map[i] == -1) continue;
     const Ref<IField> field = fieldAt(*from, i);
     const vornFieldType type = ask(*field, &IField::get_Type);
-    const std::u16string name = sqlName(ask(*field, &IField::get_Name).view());
-    const int32_t length = type == vornFieldTypeString ? ask(*field, &IField::get_Length) : 0;
-    const bool isRequired = type != vornFieldTypeString && !isIdType(type) && !ask(*field, &IField::get_IsNullable);
-    if (!length && !isRequired) continue;
-    // A string has at least as many bytes in UTF-8 as it has code units in UTF-16.
-    limits.push_back({map[i], length > 0,
-                      length ? u"length(CAST(" + name + u" AS BLOB)) > " + toUtf16(std::to_string(length))
-                             : name + u" IS NULL OR " + name + u" = ''"});
-    anyExceeded.append(anyExceeded.empty() ? u"" : u" OR ").append(limits.back().exceeded);
+    if (type == vornFieldTypeString || isIdType(type) || ask(*field, &IField::get_IsNullable)) continue;
+    required.emplace_back(map[i], u"ifnull(" + sqlName(ask(*field, &IField::get_Name).view()) + u", '')");
+    addToSqlList(all, required.back().second);
   }
-  const auto hasRows = [&](const std::u16string& condition) {
+  const auto hasNulls = [&](const std::u16string& values) {
     const auto filter = createOrThrow<IQueryFilter>(CLSID_QueryFilter);
-    check(filter->put_WhereClause(BString(condition)));
+    check(filter->put_WhereClause(BString(u"'' IN (" + values + u")")));
     int64_t count = 0;
     check(source.RowCount(filter.get(), &count));
     return count > 0;
   };
-  // Most tables hold only what they declare. SQLite accepts no condition with more than 1,000 operators.
-  constexpr size_t kMostAtOnce = 300;
-  if (limits.empty() || (limits.size() <= kMostAtOnce && !hasRows(anyExceeded))) return;
-  for (const Limit& limit : limits) {
-    if (!hasRows(limit.exceeded)) continue;
-    const auto copy = queryOrThrow<IFieldEdit>(cloneObject(fieldAt(fields, limit.field).get()));
-    check(limit.isLength ? copy->put_Length(0) : copy->put_IsNullable(VARIANT_TRUE));
-    check(queryOrThrow<IFieldsEdit>(&fields)->putref_Field(limit.field, copy.get()));
+  if (required.empty() || !hasNulls(all)) return;
+  for (const auto& [field, values] : required) {
+    if (!hasNulls(values)) continue;
+    const auto copy = queryOrThrow<IFieldEdit>(cloneObject(fieldAt(fields, field).get()));
+    check(copy->put_IsNullable(VARIANT_TRUE));
+    check(queryOrThrow<IFieldsEdit>(&fields)->putref_Field(field, copy.get()));
   }
 }
 

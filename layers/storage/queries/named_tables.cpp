@@ -101,9 +101,8 @@ std::string selectWithDates(const TableSchema& table, std::span<const std::u16st
     if (read && holdsBytes(field) && !read->contains(field.name)) {
       sql += "NULL AS " + field.sqlName;
     } else if (field.holdsForeignDates()) {
-      // The statement may also return the value, so that a time keeps its day.
-      const bool isTime = field.type == vornFieldTypeTimeOnly;
-      sql += (isTime ? "vorn_date(" + field.sqlName + ')' : dateSql(field, field.sqlName)) + " AS " + field.sqlName;
+      // The statement may also return the value, so it must be whole.
+      sql += fmt::format("vorn_date({0}, {1}, 1) AS {0}", field.sqlName, int{field.type});
     } else {
       sql += field.sqlName;
     }

@@ -146,7 +146,6 @@ vornFieldType foreignType(vornFieldType type) {
       return vornFieldTypeBigInteger;
     case vornFieldTypeSingle:
       return vornFieldTypeDouble;
-    case vornFieldTypeDateOnly:  // other programs store a time in it, too
     case vornFieldTypeTimestampOffset:
       return vornFieldTypeDate;
     case vornFieldTypeGUID:  // searches distinguish the case of its letters
@@ -155,6 +154,7 @@ vornFieldType foreignType(vornFieldType type) {
     case vornFieldTypeDouble:
     case vornFieldTypeString:
     case vornFieldTypeDate:
+    case vornFieldTypeDateOnly:
     case vornFieldTypeTimeOnly:
     case vornFieldTypeOID:
     case vornFieldTypeGlobalID:
@@ -293,6 +293,8 @@ Variant constantDefault(Connection& connection, const std::u16string& sql, vornF
   return value;
 }
 
+constexpr int kSampledRows = 1000;
+
 // What a column holds, as a set of flags.
 constexpr uint8_t kNumbers = 1, kLongNumbers = 2, kTexts = 4, kEmptyTexts = 8, kBlobs = 16;
 
@@ -314,16 +316,28 @@ uint8_t contentOf(sqlite3_stmt* row, int column) {
   }
 }
 
+// What a column for dates holds, as a set of flags.
+constexpr uint8_t kDays = 1, kMidnights = 2, kTimes = 4;
+
+uint8_t datesOf(sqlite3_stmt* row, int column) {
+  constexpr int kDayLength = std::string_view("2024-05-31").size();
+  sqlite3_value* const value = sqlite3_column_value(row, column);
+  const std::optional<double> date = dateOf(value, vornFieldTypeDate);
+  if (!date) return 0;
+  if (dateForField(*date, vornFieldTypeDateOnly) != *date) return kTimes;
+  return sqlite3_value_type(value) == SQLITE_TEXT && sqlite3_value_bytes(value) > kDayLength ? kMidnights : kDays;
+}
+
 // Returns what each column of the result holds in the first rows.
-std::vector<uint8_t> sampleContents(Statement rows, int count) {
-  constexpr int kMilliseconds = 1000;
-  const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(kMilliseconds);
+std::vector<uint8_t> sampleContents(Statement rows, int count, int milliseconds = 1000,
+                                    uint8_t (*read)(sqlite3_stmt*, int) = contentOf) {
+  const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(milliseconds);
   std::vector<uint8_t> contents(sqlite3_column_count(rows.get()));
-  rows.limitTime(kMilliseconds);  // for each row
+  rows.limitTime(milliseconds);  // for each row
   try {
     for (int row = 0; row < count && std::chrono::steady_clock::now() < end && rows.step(); ++row)
       for (size_t column = 0; column < contents.size(); ++column)
-        contents[column] |= contentOf(rows.get(), static_cast<int>(column));
+        contents[column] |= read(rows.get(), static_cast<int>(column));
   } catch (const Failure&) {  // searches report it
   }
   return contents;
@@ -354,6 +368,15 @@ vornFieldType typeOfNum(Connection& connection, const char* column, const char* 
   }
 }
 
+// Returns the type of a column that another program has declared as DATE. Many store times in it, too.
+vornFieldType typeOfDate(Connection& connection, const char* column, const char* table) {
+  const std::string sql = "SELECT " + quotedName(toUtf16(column)) + " FROM " + quotedName(toUtf16(table));
+  // Each search with a subquery does this. It is slow only if large blobs come before the column.
+  constexpr int kMilliseconds = 20;
+  const uint8_t dates = sampleContents(connection.prepare(sql), kSampledRows, kMilliseconds, datesOf).front();
+  return (dates & kTimes) || dates == kMidnights ? vornFieldTypeDate : vornFieldTypeDateOnly;
+}
+
 // Describes a table or view that the system tables do not. A view's columns keep the types of the tables that it shows.
 //
 // A primary key is an ObjectID only if it is an alias of the rowid. SQLite creates an index for any other primary
@@ -380,16 +403,21 @@ std::vector<FieldSchema> describeColumns(Connection& connection, std::u16string_
                                     &isKeyOfTable, nullptr);
     FieldSchema& field = fields.emplace_back();
     field.type = key ? vornFieldTypeOID : typeOf(declared);
-    if (table && isOwnTable(connection, toUtf16(table))) {
+    const bool isOwn = table && isOwnTable(connection, toUtf16(table));
+    if (isOwn) {
       // A view may show the ObjectIDs of several tables, which may exceed 32 bits.
       if (isKeyOfTable && field.type == vornFieldTypeInteger) field.type = vornFieldTypeBigInteger;
     } else {
       // Only AddField declares a column like DATE TEXT.
-      if (!declared.ends_with(" TEXT")) field.type = foreignType(field.type);
+      if (!declared.ends_with(" TEXT")) {
+        field.type = foreignType(field.type);
+        if (field.type == vornFieldTypeDateOnly)
+          field.type = table ? typeOfDate(connection, origin, table) : vornFieldTypeDate;
+      }
       if (table && declared == "NUM") field.type = typeOfNum(connection, origin, table);
       if (field.type == vornFieldTypeBlob && (!table || declared.empty()) && untyped == UntypedColumns::Inferred) {
-        constexpr int kRows = 1000;
-        if (contents.empty()) contents = sampleContents(connection.prepare("SELECT * FROM " + quotedName(name)), kRows);
+        if (contents.empty())
+          contents = sampleContents(connection.prepare("SELECT * FROM " + quotedName(name)), kSampledRows);
         field.type = typeOfContents(contents[column]);
       }
       field.comparison = foreignComparison(field.type, collation);
@@ -398,7 +426,9 @@ std::vector<FieldSchema> describeColumns(Connection& connection, std::u16string_
       field.numericColumnType = toUtf16(declared);
       field.comparison = ColumnComparison::Differently;
     }
-    if (const size_t length = declared.find('('); length != std::string_view::npos)
+    // SQLite does not enforce the length that another program has declared.
+    const bool isLimited = field.type != vornFieldTypeString || isOwn;
+    if (const size_t length = declared.find('('); isLimited && length != std::string_view::npos)
       field.length = std::atoi(declared.data() + length + 1);
     field.name = columns.text(0);
     field.isComputed = columns.integer(5);

@@ -137,7 +137,7 @@ Ref<ITable> createAndFill(RecordSet& set, IWorkspace& workspace, std::u16string_
   if (kind != CLSID_ScratchWorkspaceFactory) ensureObjectId(*queryOrThrow<IFieldsEdit>(fields));
   renameTakenDomains(*fields, workspace);
   if (const Ref<ITable> source = set.state().source.storedTable())
-    acceptForeignValues(*source, *fields, mapFieldsByName(*ask(*source, &ITable::get_Fields), *fields));
+    acceptForeignNulls(*source, *fields, mapFieldsByName(*ask(*source, &ITable::get_Fields), *fields));
   const Ref<IFields> columns = copyOfFields(*fields);  // which may get other names
   NewTable table(createWithCorrectNames(*columns, workspace, [&] {
     Ref<ITable> created;
