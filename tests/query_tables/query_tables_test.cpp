@@ -194,6 +194,16 @@ TEST_F(QueryTables, RepeatedKeysLeadToACopyThatIsDroppedWithTheTable) {
   EXPECT_EQ(scratchTables(), 0);
 }
 
+TEST_F(QueryTables, KeysWithTheSameCharactersAreDistinct) {
+  execute(u"CREATE TABLE Halts (A TEXT, B TEXT)");
+  execute(
+      u"INSERT INTO Halts VALUES ('1', '11'), ('11', '1'), ('1:1', '1'), (NULL, '111'), ('', '111'), ('111', NULL)");
+  const auto halts = openTable({u"Halts", u"A,B"}, u"A,B");
+  EXPECT_EQ(scratchTables(), 0);
+  EXPECT_EQ(rowsOf(search(halts)), "0,1,11;1,11,1;2,1:1,1;3,null,111;4,,111;5,111,null");
+  EXPECT_EQ(rowsOf(rowsWithIds(halts, {4, 3, 1})), "4,,111;3,null,111;1,11,1");
+}
+
 // Other programs store days without a time. A clause that names the generated ids is evaluated in memory.
 TEST_F(QueryTables, ADayIsTheSameInMemory) {
   execute(u"CREATE TABLE Visits (Who TEXT, Day DATE)");

@@ -11,6 +11,7 @@
 #include "core/sql/sql.h"
 #include "core/tables/id_list_limit.h"
 #include "framework/cloning/cloning.h"
+#include "framework/text/utf8.h"
 #include "platform/answer.h"
 
 namespace vorn {
@@ -43,16 +44,18 @@ void KeyIds::updateKey() {
 std::u16string KeyIds::textOf(IRowBuffer& row, std::vector<Variant>& values) const {
   values.clear();
   std::u16string text;
+  bool isEmpty = true;
   for (const KeyField& field : key_) {
     Variant value = valueAt(row, field.index());
     if (value.vt == VT_EMPTY) return {};  // the row was read without its key
-    if (value.vt == VT_BSTR)
-      text += view(value.bstrVal);
-    else
-      text += exactSqlText(value, vornFieldTypeDouble).value_or(u"");
+    const std::u16string part = value.vt == VT_BSTR ? std::u16string(view(value.bstrVal))
+                                                    : exactSqlText(value, vornFieldTypeDouble).value_or(u"");
+    isEmpty = isEmpty && part.empty();
+    // The length shows where the value ends, and an empty string is not null.
+    text += value.vt == VT_NULL ? u"null " : toUtf16(std::to_string(part.size())) + u' ' + part;
     values.push_back(std::move(value));
   }
-  return text;
+  return isEmpty ? std::u16string() : text;
 }
 
 int64_t KeyIds::numberOf(IRowBuffer& row) const {

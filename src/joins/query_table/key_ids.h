@@ -17,8 +17,7 @@ class KeyIds {
  public:
   explicit KeyIds(KeyField field) : key_{std::move(field)} {}
   // Numbers the keys of the query's present rows from 0, in the order in which it returns them. Returns nullopt if two
-  // rows have the same key. The case of letters makes no difference, and neither does the place where one value of a
-  // key ends and the next begins.
+  // rows have the same key. The case of letters makes no difference.
   static std::optional<KeyIds> numbered(ITable& query, std::vector<KeyField> key);
 
   bool areNumbers() const noexcept { return areNumbers_; }
@@ -37,7 +36,7 @@ class KeyIds {
   std::u16string condition(std::span<const int64_t> ids) const;
 
  private:
-  // Sets `values` to the row's key, and returns their text. It is empty for a row without a key.
+  // Sets `values` to the row's key, and returns a text that only this key has. It is empty for a row without a key.
   std::u16string textOf(IRowBuffer& row, std::vector<Variant>& values) const;
   std::u16string conditionOf(int64_t number) const;
 
