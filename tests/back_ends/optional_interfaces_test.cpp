@@ -133,7 +133,8 @@ const Claim kClaims[] = {
        Ref<IFields> invalid;
        return query<IValidate>(getRow(site.trees, 1))->Validate(invalid.out()) == S_OK;
      }},
-    {"IClassRowWrite", "`IRow::Store` fails.", ofTable<IClassRowWrite>(),
+    {"IClassRowWrite", "`IRow::Store` fails, and so do splits, edit sessions and saving record sets.",
+     ofTable<IClassRowWrite>(),
      [](Site& site) {
        const auto row = getRow(site.trees, 1);
        setValue(row, 3, 2);
@@ -144,7 +145,8 @@ const Claim kClaims[] = {
     {"IStoredClassImpl", "`CLSID_EditSession` cannot edit the table.", ofTable<IStoredClassImpl>(),
      [](Site& site) { return create<IEditSession>(CLSID_EditSession)->SetTable(site.trees.get()) == S_OK; }},
     {"ICursorImpl",
-     "Rows that have GlobalIDs cannot be copied into the table, and record sets cannot be saved as such a table.",
+     "Rows that have GlobalIDs cannot be copied into the table, record sets cannot be saved as such a table, and "
+     "`CLSID_EditSession` refuses edits.",
      [](Site& site) { return std::make_unique<Without<ICursorImpl>>(site.inserting); },
      [](Site& site) {
        return succeeded(guard([&] {
