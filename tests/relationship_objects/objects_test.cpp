@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "relationship_objects/related.h"
+#include "relationships/plain_sql.h"
 #include "support/failing_memory.h"
 
 namespace vorn::stored {
@@ -114,6 +115,21 @@ TEST_F(RelationshipObjectsTest, AForeignKeyIsFixedOnceItsRowIsStored) {
   EXPECT_EQ(oidOf(ask(*query<IRelationship>(getRow(links, oidOf(link))), &IRelationship::get_DestinationObject)), 3);
   check(link->Delete());
   EXPECT_EQ(count(links), 0);
+}
+
+TEST_F(RelationshipObjectsTest, ACursorInsertsManyFromOneBuffer) {
+  const auto committed = [&] { return selectPairs(folder.file(), "SELECT FromKey, ToKey FROM Linked"); };
+  const auto cursor = openInsert(links);
+  Ref<IRowBuffer> buffer;
+  ASSERT_EQ(links->CreateRowBuffer(buffer.out()), S_OK);
+  for (const Variant from : {1, 2, 3}) {
+    ASSERT_EQ(buffer->put_Value(kFrom, &from), S_OK) << lastError();
+    const Variant to(4 - from.lVal);
+    ASSERT_EQ(buffer->put_Value(kTo, &to), S_OK) << lastError();
+    ASSERT_EQ(cursor->InsertRow(buffer.get(), nullptr), S_OK) << lastError();
+  }
+  EXPECT_EQ(cursor->Flush(), S_OK) << lastError();
+  EXPECT_EQ(committed(), (IdPairs{{1, 3}, {2, 2}, {3, 1}}));
 }
 
 TEST_F(RelationshipObjectsTest, AnAttributedRelationshipIsOneObjectWithItsRow) {

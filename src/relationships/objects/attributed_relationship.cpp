@@ -74,11 +74,15 @@ class AttributedRelationship final
     return succeeded(row_->get_Table(owner.out())) ? owner : nullptr;
   }
 
-  bool isStored() const noexcept {
+  // A cursor that inserts a buffer also gives it an ObjectID, which is marked as changed, unlike that of a stored row.
+  bool isStored() const {
     int64_t oid = -1;
     if (failed(row_->get_OID(&oid)) || oid < 0) return false;
     VARIANT_BOOL isNew = VARIANT_FALSE;
-    return failed(query<IRowImpl>(inner_)->get_IsNew(&isNew)) || !isNew;
+    if (succeeded(query<IRowImpl>(inner_)->get_IsNew(&isNew)) && isNew) return false;
+    const int32_t idField = objectIdIndexOf(*ask(*row_, &IRow::get_Fields));
+    uint32_t isChanged = 0;
+    return failed(query<IRowStatusImpl>(inner_)->get_FieldChangeState(idField, &isChanged)) || !isChanged;
   }
 
   Ref<IUnknown> inner_;  // the row's non-delegating unknown
