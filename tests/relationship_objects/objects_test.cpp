@@ -117,7 +117,7 @@ TEST_F(RelationshipObjectsTest, AForeignKeyIsFixedOnceItsRowIsStored) {
   EXPECT_EQ(count(links), 0);
 }
 
-TEST_F(RelationshipObjectsTest, ACursorInsertsManyFromOneBuffer) {
+TEST_F(RelationshipObjectsTest, ACursorInsertsManyFromOneBufferAndCommitsThemTogether) {
   const auto committed = [&] { return selectPairs(folder.file(), "SELECT FromKey, ToKey FROM Linked"); };
   const auto cursor = openInsert(links);
   Ref<IRowBuffer> buffer;
@@ -128,6 +128,7 @@ TEST_F(RelationshipObjectsTest, ACursorInsertsManyFromOneBuffer) {
     ASSERT_EQ(buffer->put_Value(kTo, &to), S_OK) << lastError();
     ASSERT_EQ(cursor->InsertRow(buffer.get(), nullptr), S_OK) << lastError();
   }
+  EXPECT_EQ(committed(), IdPairs{});
   EXPECT_EQ(cursor->Flush(), S_OK) << lastError();
   EXPECT_EQ(committed(), (IdPairs{{1, 3}, {2, 2}, {3, 1}}));
 }

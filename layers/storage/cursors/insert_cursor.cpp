@@ -7,6 +7,15 @@
 #include "platform/values/variant.h"
 
 namespace vorn::storage {
+namespace {
+
+// Whether the rows are of a class of their own, which may have hooks.
+bool hasOwnRows(const TableSchema& table) {
+  const Guid& rows = table.rowClass;
+  return table.key >= 0 && rows != CLSID_Row && rows != CLSID_Object && rows != CLSID_Feature;
+}
+
+}  // namespace
 
 InsertCursor::Target::Target(Table& table)
     : schema(table.schema()), values(schema), writer(table.connection(), schema, table.workspace().isScratch()) {}
@@ -34,7 +43,8 @@ HRESULT InsertCursor::insert(IRowBuffer* buffer, Keep keep, VARIANT* oid) noexce
   if (!buffer) return E_POINTER;
   if (isInvalidated()) return refuse<ICursor>(error::CursorInvalidated);
   return attempt<ICursor>([&]() -> HRESULT {
-    if (!options_.silent && table_->recordsWrites()) return record(*buffer, keep, oid);
+    if (!options_.silent && (table_->recordsWrites() || hasOwnRows(*target_->schema)))
+      return insertObject(*buffer, keep, oid);
     keep.id |= table_->areObjectIdsSuspended();
     keep.globalId |= table_->areGlobalIdsSuspended();
     BString globalId;
@@ -62,14 +72,19 @@ void InsertCursor::followSchema() {
   if (table_->currentSchema() != target_->schema) target_ = std::make_unique<Target>(*table_);
 }
 
-// Inserts the row through the edit session, which began after the cursor was opened.
-HRESULT InsertCursor::record(IRowBuffer& buffer, Keep keep, VARIANT* oid) {
+// Inserts the row through a row object, so that its hooks run, or the edit session records it. Outside of the session,
+// the rows of a buffering cursor join the batch.
+HRESULT InsertCursor::insertObject(IRowBuffer& buffer, Keep keep, VARIANT* oid) {
   watch_.require();
-  Ref<ICursor> recording;
-  check(table_->openObjectCursor(VARIANT_FALSE, nullptr, recording.out()));
-  if (!keep.globalId) return recording->InsertRow(&buffer, oid);
-  const auto keeping = query<ICursorImpl>(recording);
-  return keep.id ? keeping->InsertRowWithIDs(&buffer) : keeping->InsertRowWithGlobalID(&buffer, oid);
+  requireKept(waiting_);
+  Ref<ICursor> objects;
+  check(table_->openObjectCursor(VARIANT_FALSE, nullptr, objects.out()));
+  const auto insertRow = [&] {
+    if (!keep.globalId) return objects->InsertRow(&buffer, oid);
+    const auto keeping = query<ICursorImpl>(objects);
+    return keep.id ? keeping->InsertRowWithIDs(&buffer) : keeping->InsertRowWithGlobalID(&buffer, oid);
+  };
+  return options_.buffering && !table_->recordsWrites() ? table_->storeInBatch(waiting_, insertRow) : insertRow();
 }
 
 // Returns nothing to let SQLite assign the rowid.

@@ -1,4 +1,5 @@
-// A cursor that writes the values of a row buffer directly to the table, without creating row objects.
+// A cursor that writes the values of a row buffer directly to the table. It creates row objects only if they have a
+// class of their own, or in an edit session that records the rows.
 //
 // A buffering cursor leaves its rows uncommitted until the connection's next flush. If they are rolled
 // back before that, all inserts fail until Flush has reported it.
@@ -58,7 +59,7 @@ class InsertCursor final
   };
   HRESULT insert(IRowBuffer* buffer, Keep keep, VARIANT* oid) noexcept;
   void followSchema();
-  HRESULT record(IRowBuffer& buffer, Keep keep, VARIANT* oid);
+  HRESULT insertObject(IRowBuffer& buffer, Keep keep, VARIANT* oid);
   void requireKept(uint64_t batch);  // throws if this batch was rolled back; 0 stands for none
   std::optional<int64_t> chooseId(Keep keep);
   BString chooseGlobalId(bool keep);

@@ -1,6 +1,8 @@
 // The settings that a loader changes while it fills a table: load mode, and the generation of ids.
 #pragma once
 
+#include <utility>
+
 #include <vorn/bulk_load.h>
 
 #include "storage/table/table_entry.h"
@@ -26,6 +28,18 @@ class TableLoadMode : public TableEntry<TableLoadMode, ITableLoadMode> {
       if (!wasWaiting) connection().tryToFlush();
       throw;
     }
+  }
+  // Calls `store`, which stores rows through their objects, and lets these join the batch, as in load mode. `batch` is
+  // the one with the caller's latest rows.
+  template <class Store>
+  HRESULT storeInBatch(uint64_t& batch, Store&& store) {
+    if (isLoading_) return store();
+    isLoading_ = true;
+    std::swap(batch, batch_);
+    const HRESULT result = store();
+    std::swap(batch, batch_);
+    isLoading_ = false;
+    return result;
   }
   // Turns load mode off and commits. Throws if any of the loaded rows were rolled back.
   void endLoad();

@@ -58,10 +58,7 @@ HRESULT TableCursors::Update(IQueryFilter* filter, VARIANT_BOOL recycling, ICurs
 }
 
 HRESULT TableCursors::Insert(VARIANT_BOOL buffered, ICursor** cursor) noexcept {
-  const Guid& rowClass = schema()->rowClass;
-  if (schema()->key < 0 || rowClass == CLSID_Row || rowClass == CLSID_Object || rowClass == CLSID_Feature)
-    return openInsert(buffered, InsertMode::Normal, cursor);
-  return openObjectCursor(VARIANT_FALSE, nullptr, cursor);  // a host's own row class may have hooks
+  return openInsert(buffered, InsertMode::Normal, cursor);
 }
 
 HRESULT TableCursors::openObjectCursor(VARIANT_BOOL forUpdate, IQueryFilter* filter, ICursor** cursor) noexcept {
