@@ -103,6 +103,18 @@ std::vector<Measurement> measure(int32_t rows) {
       readAll(*cursor);
     }
   });
+  time("find the first place of a window over all", kSearches, [&] {
+    const auto filter = create<ISpatialFilter>(CLSID_SpatialFilter);
+    must(filter->put_SpatialRel(vornSpatialRelIntersects));
+    const double end = std::sqrt(rows);
+    must(filter->putref_Geometry(geometryOf({{0, 0}, {0, end}, {end, end}, {end, 0}}).get()));
+    for (int i = 0; i < kSearches; ++i) {
+      Ref<ICursor> cursor;
+      Ref<IRow> row;
+      must(places->Search(filter.get(), VARIANT_TRUE, cursor.out()));
+      must(cursor->NextRow(row.out()));
+    }
+  });
   time("search a number, for each row", rows, [&] { demand(search(fmt::format("Number = {}", rows / 2)), 1); });
   run("CREATE INDEX PlaceNumbers ON Places (Number)");
   time("search a number with an index", kSearches, [&] {

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <numeric>
 
 #include <vorn/collection_classes.h>
 #include <vorn/cursors.h>
@@ -331,6 +332,68 @@ TEST_P(CursorTest, StoringAFoundRowDoesNotReadTheOthers) {
     ASSERT_EQ(job->Store(), S_OK) << lastError();
     if (i) {  // the first Store prepares its statements
       EXPECT_LT(mallinfo2().uordblks, before + 100'000);
+    }
+  }
+}
+
+// A search reads the spatial index in several batches.
+TEST_P(CursorTest, AWideWindowFindsEachFeatureOnceWhileFeaturesChange) {
+  constexpr int32_t kPoints = 6000;
+  const auto points = query<ITable>(
+      newFeatureClass(workspace, u"Points",
+                      newFields({newField(u"OBJECTID", vornFieldTypeOID), newShapeField(u"Shape", vornGeometryPoint),
+                                 newField(u"Number", vornFieldTypeInteger)})));
+  const auto writer = openInsert(points);
+  for (int32_t i = 0; i < kPoints; ++i)
+    ASSERT_EQ(writer->InsertRow(newBuffer(points, {{}, point(i * 7919 % kPoints, 0), i}).get(), nullptr), S_OK);
+  ASSERT_EQ(writer->Flush(), S_OK) << lastError();
+  const auto within = [](const char16_t* clause = u"") {
+    return lying(vornSpatialRelIntersects, envelope(-1, -1, kPoints, 1), clause);
+  };
+  Oids all(kPoints);
+  std::iota(all.begin(), all.end(), 1);
+  const auto sorted = [](Oids oids) {
+    std::ranges::sort(oids);
+    return oids;
+  };
+
+  EXPECT_EQ(sorted(oidsOf(search(points, within()))), all);
+  EXPECT_EQ(oidsOf(search(points, within(u"Number = 5990"))), Oids{5991});
+
+  // Pages keep their order although the spatial index changes.
+  Oids paged;
+  for (int32_t page = 0; page < kPoints; page += 1000) {
+    const auto filter = within();
+    ASSERT_EQ(query<IQueryFilterDefinition3>(filter)->SetOffsetAndLimit(page, 1000), S_OK);
+    for (const int64_t oid : oidsOf(search(points, filter))) paged.push_back(oid);
+    const auto moved = getRow(points, paged.back());
+    setValue(moved, 1, point(page, 0));
+    ASSERT_EQ(moved->Store(), S_OK) << lastError();
+  }
+  EXPECT_EQ(paged, all);
+
+  const auto transactions = query<ITransactions>(workspace);
+  for (const size_t written : {1, 256, 257, 5000}) {
+    for (const bool isInTransaction : {false, true}) {
+      SCOPED_TRACE(written);
+      if (isInTransaction) {
+        ASSERT_EQ(transactions->StartTransaction(), S_OK);
+      }
+      const auto rows = search(points, within(), false);
+      Oids found;
+      while (const auto row = next(rows)) {
+        found.push_back(oidOf(row));
+        if (found.size() != written) continue;
+        setValue(row, 1, point(5, 0));
+        ASSERT_EQ(row->Store(), S_OK) << lastError();
+        insert(points, {{}, point(5, 0), -1});
+      }
+      EXPECT_EQ(sorted(found), all);
+      if (isInTransaction) {
+        ASSERT_EQ(transactions->AbortTransaction(), S_OK);
+      } else {
+        ASSERT_EQ(execute(u"DELETE FROM Points WHERE Number = -1"), S_OK) << lastError();
+      }
     }
   }
 }

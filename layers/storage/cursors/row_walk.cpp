@@ -2,11 +2,21 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <utility>
 
 #include <vorn/errors.h>
 
 namespace vorn::storage {
+namespace {
+
+// The first rows of a spatial search should cost little. But each batch reads the table once, in the order of its rows,
+// which may be far from the order of the spatial index. So there are few batches: of 256, 4096, a million and all
+// others.
+constexpr size_t kFirstBatch = 256;
+constexpr size_t sizeAfter(size_t batch) { return batch * batch / 16; }
+
+}  // namespace
 
 RowWalk::RowWalk(const Table& table, TableQuery query)
     : Reader(table.connection()),
@@ -31,7 +41,8 @@ RowWalk::RowWalk(const Table& table, TableQuery query, std::vector<int64_t> ids)
 
 void RowWalk::prepare() {
   const std::string id = table_->sqlName + '.' + kRowId;
-  std::string sql = query_.select();
+  const bool hasBatches = source_ == Source::Search && !query_.candidates().empty();
+  std::string sql = hasBatches ? query_.selectAmongCandidates() : query_.select();
   if (source_ == Source::Table) {
     if (wasParked_) sql += fmt::format(" WHERE {0} > ? AND {0} <= ?", id);
     sql += " ORDER BY " + id;
@@ -53,9 +64,36 @@ bool RowWalk::step() {
   return connection().withCurrentSchema([&] { return start() && advance(); });
 }
 
+// Passes the next candidates to the statement; returns false if none are left.
+bool RowWalk::nextBatch() {
+  Statement candidates = std::exchange(candidates_, {});  // ends here unless this batch succeeds
+  if (!candidates || !batchSize_) return false;
+  batch_.clear();
+  while (batch_.size() < batchSize_ && candidates.step() && !candidates.isNull(0))
+    batch_.push_back(candidates.integer(0));
+  if (batch_.empty()) return false;
+  batchSize_ = batch_.size() < batchSize_ ? 0 : sizeAfter(batchSize_);
+  std::ranges::sort(batch_);
+  idsLeft_ = batch_;
+  bindIds(statement_, 1, idsLeft_);
+  candidates_ = std::move(candidates);
+  return true;
+}
+
+bool RowWalk::stepThroughBatches() {
+  try {
+    while (!statement_.step())
+      if (!nextBatch()) return false;
+    return true;
+  } catch (...) {
+    candidates_ = {};
+    throw;
+  }
+}
+
 bool RowWalk::advance() {
   isRunning_ = false;  // stays false if the step throws
-  if (!statement_.step()) {
+  if (!stepThroughBatches()) {
     isAtEnd_ = true;
     setReading(false);
     return false;
@@ -89,6 +127,12 @@ bool RowWalk::start() {
       break;
     case Source::Search:
       query_.bind(statement_);
+      if (query_.candidates().empty()) break;
+      // The last row, which is null, keeps the snapshot open until the candidates have been read.
+      candidates_ = connection().prepare(query_.candidates() + " UNION ALL SELECT NULL");
+      query_.bind(candidates_);
+      batchSize_ = kFirstBatch;
+      nextBatch();
       break;
     case Source::List:
       idsLeft_ = IdList(ids_).subspan(nextId_);
@@ -113,6 +157,7 @@ void RowWalk::park() noexcept {
     statement_.reset();
   else
     statement_ = {};  // resuming needs different SQL
+  candidates_ = {};
   isRunning_ = repeatsRow_ = false;
 }
 
@@ -141,7 +186,7 @@ void RowWalk::saveRemainder() {
   if (source_ == Source::List) nextId_ -= repeatsRow_;
   if (source_ == Source::Copies && repeatsRow_) nextCopy_ -= query_.fields().size();
   if (source_ != Source::Search) return;
-  for (bool hasRow = repeatsRow_ || statement_.step(); hasRow; hasRow = statement_.step()) {
+  for (bool hasRow = repeatsRow_ || stepThroughBatches(); hasRow; hasRow = stepThroughBatches()) {
     if (query_.findsRows()) {
       const int64_t id = statement_.integer(query_.idColumn());
       if (!updated_.contains(id)) ids_.push_back(id);

@@ -224,9 +224,15 @@ void TableQuery::readFilter(const TableSchema& table, IQueryFilter* filter, Conn
   if (const auto spatial = query<ISpatialFilter>(filter)) readShape(table, spatial.get(), hasClause);
   const auto definition = query<IQueryFilterDefinition>(filter);
   const BString postfix = definition ? ask(*definition, &IQueryFilterDefinition::get_PostfixClause) : BString();
-  if (idSet_) addIds(rest_.size() > before, table.hasRowNumbers && isBlankClause(postfix.view()));
+  const auto paged = query<IQueryFilterDefinition3>(filter);
+  if (paged) check(paged->GetOffsetAndLimit(&offset_, &limit_));
+  offset_ = std::max(offset_, 0);
+  limit_ = std::max(limit_, -1);
+  const bool hasPostfix = !isBlankClause(postfix.view());
+  if (idSet_) addIds(rest_.size() > before, table.hasRowNumbers && !hasPostfix);
   if (spatialTest_) addCondition(fmt::format("vorn_passes(?{}, {})", int{kTest}, column(table, table.shape)));
   if (definition) readDefinition(table, definition.get(), names);
+  if (hasPostfix || distinct_ || isPaged()) candidates_.clear();
   if (table.shape >= 0)
     check(filter->get_OutputSpatialReference(BString(table.fields[table.shape].name), output_.out()));
   if (const auto timed = query<IQueryFilter3>(filter))
@@ -335,12 +341,15 @@ void TableQuery::readIds(IQueryFilter* filter) {
 // order.
 //
 // If the filter has other conditions by which SQLite can find rows, it either tests these rows against the set or steps
-// through the ids, whichever takes less time. Both happen in a subquery, so that the order of the rows does not depend
-// on this choice.
+// through the ids, whichever takes less time. If there is an order, or only a page of the rows is wanted, both happen
+// in a subquery, so that the order of the rows does not depend on this choice.
 void TableQuery::addIds(bool hasConditions, bool canStepThroughThem) {
   const auto size = std::bit_ceil(static_cast<uint64_t>(std::max<int64_t>(idCount_, 1)));
   const std::string id = objectId(), ids = fmt::format("vorn_ids(?{}, {})", int{kIds}, size);
-  if (hasConditions) {
+  if (hasConditions && canStepThroughThem && !isPaged()) {
+    before_ = ids + ", ";
+    addCondition(id + " = vorn$id");
+  } else if (hasConditions) {
     rest_ = fmt::format(" WHERE {0} IN (SELECT {0} FROM {1}, {2}{3} AND {0} = vorn$id)", id,
                         source_.empty() ? table_ : source_, ids, rest_);
   } else if (canStepThroughThem) {
@@ -365,12 +374,12 @@ void TableQuery::readShape(const TableSchema& table, ISpatialFilter* filter, boo
   bounds_ = widenedForIndex(bounds_);
   const int32_t classId = result_ ? result_->shapeClassId : table.id;
   const bool hasFewIds = hasOneId_ || (idSet_ && idCount_ <= kFewIds);
-  if (isBounded && classId >= 0 && !hasFewIds && !(hasClause && order == vornSearchOrderAttribute))
-    addCondition(
-        fmt::format("{} IN (SELECT vorn$id FROM {} WHERE vorn$x1 >= ?{} AND vorn$x0 <= ?{} AND vorn$y1 >= ?{} "
-                    "AND vorn$y0 <= ?{})",
-                    result_ ? result_->shapeRowId : objectId(), spatialIndexName(classId), int{kXMin}, int{kXMax},
-                    int{kYMin}, int{kYMax}));
+  if (!isBounded || classId < 0 || hasFewIds || (hasClause && order == vornSearchOrderAttribute)) return;
+  const std::string candidates = fmt::format(
+      "SELECT vorn$id FROM {} WHERE vorn$x1 >= ?{} AND vorn$x0 <= ?{} AND vorn$y1 >= ?{} AND vorn$y0 <= ?{}",
+      spatialIndexName(classId), int{kXMin}, int{kXMax}, int{kYMin}, int{kYMax});
+  addCondition(fmt::format("{} IN ({})", result_ ? result_->shapeRowId : objectId(), candidates));
+  if (!result_ && !idSet_) candidates_ = candidates;
 }
 
 // Adds a condition for each filter definition. Only XML definitions are supported.
@@ -405,12 +414,7 @@ void TableQuery::readDefinition(const TableSchema& table, IQueryFilterDefinition
   }
   check(definition->get_PostfixClause(clause.out()));
   if (!isBlankClause(clause.view())) rest_ += ' ' + print(table, postfixClause(spelled(names, clause)));
-  if (const auto more = query<IQueryFilterDefinition3>(definition)) {
-    check(more->GetOffsetAndLimit(&offset_, &limit_));
-    offset_ = std::max(offset_, 0);
-    limit_ = std::max(limit_, -1);
-    if (offset_ > 0 || limit_ >= 0) rest_ += fmt::format(" LIMIT ?{} OFFSET ?{}", int{kLimit}, int{kOffset});
-  }
+  if (isPaged()) rest_ += fmt::format(" LIMIT ?{} OFFSET ?{}", int{kLimit}, int{kOffset});
 }
 
 bool TableQuery::testsEachRowAlone() const {
@@ -433,6 +437,16 @@ std::string TableQuery::columns() const {
   return hasId ? fieldColumns_ : fmt::format("{}, {}.{}", fieldColumns_, table_, kRowId);
 }
 std::string TableQuery::select() const { return from((distinct_ ? "DISTINCT " : "") + columns()); }
+// Stepping through the ids is fastest, unless SQLite may find the rows of another condition with an index.
+std::string TableQuery::selectAmongCandidates() const {
+  const std::string ids = fmt::format("vorn_ids(?{})", int{kIds}), test = " IN (" + candidates_ + ')';
+  const size_t place = rest_.find(test);
+  const bool isFirst = rest_.find(" AND ") > place;
+  std::string sql = select();
+  const size_t rest = sql.size() - rest_.size(), table = rest - (source_.empty() ? table_ : source_).size();
+  sql.replace(rest + place, test.size(), isFirst ? " = vorn$id" : " IN (SELECT vorn$id FROM " + ids + ')');
+  return isFirst ? sql.insert(table, ids + " CROSS JOIN ") : sql;
+}
 std::string TableQuery::selectIds() const { return from(fmt::format("{}.{}", table_, kRowId)); }
 std::string TableQuery::count() const {
   return isWholeTable() && !distinct_ ? from("count(*)") : fmt::format("SELECT count(*) FROM ({})", select());

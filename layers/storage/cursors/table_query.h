@@ -54,6 +54,11 @@ class TableQuery {
   // A statement prepared from this SQL must be passed to bind, and the query must outlive its execution.
   std::string select() const;
   std::string selectIds() const;
+  // SQL that selects the ids of the rows that a spatial search has to test. Empty if there is no such list, or if the
+  // rows need a certain order, so that all must be found at once. Otherwise the rows can be selected in batches of ids,
+  // which are passed as the first parameter, an IdList.
+  const std::string& candidates() const noexcept { return candidates_; }
+  std::string selectAmongCandidates() const;
   std::string count() const;
   std::string from(std::string_view columns) const;  // selects other columns from the same rows
   void bind(Statement& statement) const;
@@ -74,6 +79,7 @@ class TableQuery {
   void addField(const TableSchema& table, int field);
   void locateId(const TableSchema& table);
   void addCondition(std::string_view condition);
+  bool isPaged() const noexcept { return offset_ > 0 || limit_ >= 0; }
   int requireField(const TableSchema& table, const std::u16string& name) const;
   std::string column(const TableSchema& table, int field) const;
   std::string objectId() const;
@@ -89,6 +95,7 @@ class TableQuery {
   std::string with_;    // see NamedTables
   std::string fieldColumns_;
   std::string before_, rest_;  // the SQL before and after the table name
+  std::string candidates_;     // a part of `rest_`
   std::vector<int64_t> ids_;
   Ref<IFIDSet> idSet_;     // the filter's ids, unless there is only one
   int64_t idCount_ = 0;    // of idSet_
