@@ -260,7 +260,8 @@ struct ICatalogEdit : IUnknown {
   virtual HRESULT AddItem(ICatalogItem* item, const Guid& container, ICatalogItem** added) noexcept = 0;
   // Also deletes everything that the item contains, and all relationships of the deleted items. S_OK if there is no
   // such item. To add a deleted item again, get its documentation and its item information before you delete it.
-  // Otherwise AddItem fails with error::ItemNotFound. E_INVALIDARG for the root folder.
+  // Otherwise AddItem fails with error::ItemNotFound. E_INVALIDARG for the root folder and
+  // the item of the workspace itself.
   virtual HRESULT DeleteItem(const Guid& uuid) noexcept = 0;
   // Finds the stored item by its UUID; S_OK if there is none. A new name also changes the paths of the item and of
   // everything in it. It fails with error::InvalidName like that of an added item, but another item may have it.

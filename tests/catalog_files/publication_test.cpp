@@ -193,9 +193,12 @@ TEST_F(PublicationTest, RestoresTheItemsThatAHostHasDeleted) {
   int fields = 0;
   for (const std::string& row : rowsIn(folder_.file(), "SELECT UUID, Path, Name FROM GDB_Items")) {
     SCOPED_TRACE(row);
-    if (row.ends_with("|Workspace") || row.ends_with("|\\|")) continue;  // the root folder cannot be deleted
     Guid uuid;
     check(VORN_CLSIDFromString(toUtf16(row.substr(0, row.find('|'))), uuid));
+    if (row.ends_with("|Workspace") || row.ends_with("|\\|")) {  // the item of the workspace, and the root folder
+      EXPECT_EQ(edit->DeleteItem(uuid), E_INVALIDARG);
+      continue;
+    }
     check(edit->DeleteItem(uuid));
     EXPECT_NE(catalog(), before);
     const std::u16string name = u"Field" + toUtf16(std::to_string(++fields));

@@ -395,9 +395,11 @@ HRESULT CatalogEdits::DeleteItem(const Guid& uuid) noexcept {
   return attempt<ICatalogSearch>([&] {
     CatalogChange change(catalog());
     const std::vector<Guid> items = withContents(change.workspace(), {uuid});
-    if (const auto root = catalog().rootFolder();
-        root && std::ranges::count(items, ask(*root, &ICatalogItem::get_UUID)))
-      throw Failure(E_INVALIDARG, u"The root folder contains all datasets and cannot be deleted.");
+    const auto ofWorkspace =
+        catalog().items.first(change.workspace(), equals(c_fnCatalogItemsType, kWorkspaceItemType));
+    for (const Ref<ICatalogItem>& needed : {catalog().rootFolder(), ofWorkspace})
+      if (needed && std::ranges::count(items, ask(*needed, &ICatalogItem::get_UUID)))
+        throw Failure(E_INVALIDARG, u"The root folder and the item of the workspace itself cannot be deleted.");
     for (size_t next = 0; next < items.size(); next += kItemsPerStatement) {
       const std::vector<Guid> batch = batchAt(items, next);
       catalog().items.remove(change.workspace(), isIn(c_fnCatalogItemsUUID, batch));

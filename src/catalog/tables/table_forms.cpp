@@ -101,7 +101,7 @@ Ref<IUnknown> readItem(const StoredRow& row) {
     item.definition = std::make_shared<const Variant>(std::move(definition));
   item.itemInfo = reader.bytes(ItemInfoColumn);
   item.shape = objectIn<IGeometry>(reader.value(ShapeColumn));
-  item.isVisible = reader.number(PropertiesColumn, 0) & 1;
+  item.isVisible = (reader.number(PropertiesColumn, 0) & 1) || !(reader.known() & PropertiesColumn);
   item.known = reader.known();
   if (item.uuid != Guid() || item.objectId >= 0) {  // otherwise the row cannot be found again
     item.workspace = row.origin().workspace;
