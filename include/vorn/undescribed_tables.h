@@ -3,7 +3,7 @@
 // last as long as the table object, which all clients of the workspace object share.
 //
 // A field's type follows from the declared type of its column. Columns for numbers become BigInteger or Double fields.
-// A DATE column becomes a DateOnly field, or a Date field if its first rows hold times when the table is opened.
+// A DATE column becomes a DateOnly field if its first values are days when the table is opened, otherwise a Date field.
 // SQLite declares no types for the computed columns of views, and not all for those of CREATE TABLE AS SELECT. Their
 // fields have the type of the values in the first rows: strings, numbers (mostly Double), shapes or blobs.
 //

@@ -234,7 +234,7 @@ TEST_F(UndescribedTables, ColumnsWithoutATypeHaveThatOfTheirValues) {
 // Other programs also store times in DATE columns.
 TEST_F(UndescribedTables, ADateColumnHoldsDaysUnlessItsFirstRowsHoldTimes) {
   for (int number = 0; const auto& [values, type] : std::initializer_list<std::pair<const char*, vornFieldType>>{
-                           {"(NULL)", vornFieldTypeDateOnly},
+                           {"(NULL)", vornFieldTypeDate},
                            {"('2024-05-31')", vornFieldTypeDateOnly},
                            {"('2024-05-31'), ('2024-06-01 00:00:00')", vornFieldTypeDateOnly},
                            {"(1717113600)", vornFieldTypeDateOnly},

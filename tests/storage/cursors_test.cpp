@@ -358,7 +358,8 @@ TEST_P(CursorTest, AWideWindowFindsEachFeatureOnceWhileFeaturesChange) {
   };
 
   EXPECT_EQ(sorted(oidsOf(search(points, within()))), all);
-  EXPECT_EQ(oidsOf(search(points, within(u"Number = 5990"))), Oids{5991});
+  for (const char16_t* clause : {u"Number = 5990", u"Number = '5990'", u"Number IN (5990, -5)"})
+    EXPECT_EQ(oidsOf(search(points, within(clause))), Oids{5991}) << toUtf8(clause);
 
   // Pages keep their order although the spatial index changes.
   Oids paged;

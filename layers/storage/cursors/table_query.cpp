@@ -467,7 +467,9 @@ void TableQuery::bind(Statement& statement) const {
   statement.bindPointer(kTest, spatialTest_.get(), kTestPointer);
   statement.bind(kLimit, limit_);
   statement.bind(kOffset, offset_);
-  if (comparedText_) statement.bindText(kText, *comparedText_);
+  // Unlike the others, this fails if there is no such parameter.
+  if (comparedText_ && sqlite3_bind_parameter_count(statement.get()) >= kText)
+    statement.bindText(kText, *comparedText_);
   comparedNumberList_ = comparedNumbers_;
   bindIds(statement, kNumbers, comparedNumberList_);
 }

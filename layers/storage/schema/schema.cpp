@@ -354,7 +354,8 @@ vornFieldType typeOfContents(uint8_t contents) {
 vornFieldType typeOfNum(Connection& connection, const char* column, const char* table) {
   constexpr int kRows = 100;
   const std::string name = quotedName(toUtf16(column)), from = " FROM " + quotedName(toUtf16(table));
-  const uint8_t contents = sampleContents(connection.prepare("SELECT " + name + from), kRows).front();
+  const uint8_t contents =
+      sampleContents(connection.prepare(fmt::format("SELECT {0}{1} WHERE {0} IS NOT NULL", name, from)), kRows).front();
   if ((contents & kNumbers) || !(contents & (kTexts | kBlobs))) return vornFieldTypeDouble;
   if (contents & kTexts) return vornFieldTypeString;
   Statement blob = connection.prepare(fmt::format("SELECT {0}{1} WHERE typeof({0}) = 'blob'", name, from));
@@ -370,11 +371,12 @@ vornFieldType typeOfNum(Connection& connection, const char* column, const char* 
 
 // Returns the type of a column that another program has declared as DATE. Many store times in it, too.
 vornFieldType typeOfDate(Connection& connection, const char* column, const char* table) {
-  const std::string sql = "SELECT " + quotedName(toUtf16(column)) + " FROM " + quotedName(toUtf16(table));
+  const std::string sql =
+      fmt::format("SELECT {0} FROM {1} WHERE {0} IS NOT NULL", quotedName(toUtf16(column)), quotedName(toUtf16(table)));
   // Each search with a subquery does this. It is slow only if large blobs come before the column.
   constexpr int kMilliseconds = 20;
   const uint8_t dates = sampleContents(connection.prepare(sql), kSampledRows, kMilliseconds, datesOf).front();
-  return (dates & kTimes) || dates == kMidnights ? vornFieldTypeDate : vornFieldTypeDateOnly;
+  return (dates & kDays) && !(dates & kTimes) ? vornFieldTypeDateOnly : vornFieldTypeDate;
 }
 
 // Describes a table or view that the system tables do not. A view's columns keep the types of the tables that it shows.
