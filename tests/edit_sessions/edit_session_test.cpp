@@ -509,6 +509,37 @@ TEST_F(EditSessionTest, OpenCursorsReturnTheRowsOfUndoneEdits) {
   EXPECT_EQ(speciesOf(trees_, a_), u"elm");
 }
 
+TEST_F(EditSessionTest, AnOpenUpdateCursorLeavesOutRowsThatAreGone) {
+  const auto deleteRow = [&] { inOperation(session_, [&] { deleteRows(table_, among({b_})); }); };
+  const auto undo = [&] { EXPECT_EQ(session_->UndoEditOperation(), S_OK) << lastError(); };
+  const struct {
+    const char* name;
+    std::function<void()> before, after;  // the cursor is opened
+  } cases[] = {
+      {"deleted", [] {}, deleteRow},
+      {"deleted again", [&] { deleteRow(), undo(); },
+       [&] { EXPECT_EQ(session_->RedoEditOperation(), S_OK) << lastError(); }},
+      {"insertion undone", [&] { inOperation(session_, [&] { addTree(table_, 4); }); }, undo},
+      {"insertion aborted",
+       [&] {
+         EXPECT_EQ(session_->StartEditOperation(), S_OK) << lastError();
+         addTree(table_, 4);
+       },
+       [&] { EXPECT_EQ(session_->AbortEditOperation(), S_OK) << lastError(); }},
+  };
+  for (const auto& [name, before, after] : cases) {
+    SCOPED_TRACE(name);
+    before();
+    const auto cursor = update(table_);
+    Heights found{{oidOf(next(cursor)), 1}};
+    after();
+    while (const auto row = next(cursor)) found.emplace(oidOf(row), valueOf(row, kHeight).lVal);
+    EXPECT_EQ(found, heightsOf(table_));
+    expectStopped(false);
+    EXPECT_EQ(session_->StartEditing(), S_OK) << lastError();
+  }
+}
+
 TEST_F(EditSessionTest, RecordsSingleRowsForATable) {
   const auto row = getRow(table_, a_);
   setValue(row, kHeight, 10);

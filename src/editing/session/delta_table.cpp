@@ -316,6 +316,12 @@ Ref<ICursor> DeltaTable::search(IQueryFilter* filter) const {
   return cursor;
 }
 
+bool DeltaTable::fetchShown(ICursor& records, Ref<IRow>& record) {
+  while (fetchRow(records, record))
+    if (!isDeleted(*record)) return true;
+  return false;
+}
+
 int64_t DeltaTable::count(IQueryFilter* filter) const {
   requireOpen();
   int64_t count = 0;

@@ -97,6 +97,9 @@ class DeltaTable {
   // of the edited table, but not in `condition`. A null filter selects all records.
   Ref<IQueryFilter> filterFor(IQueryFilter* filter, std::u16string_view condition) const;
   Ref<ICursor> search(IQueryFilter* filter) const;  // recycles
+  // Fetches the next record of a search that leaves out deleted rows. A row may have been deleted since it was opened.
+  // Returns false at the end.
+  bool fetchShown(ICursor& records, Ref<IRow>& record);
   int64_t count(IQueryFilter* filter) const;
   IdSet findIds(std::u16string_view condition) const;
   Ref<IRow> find(int64_t id) const;  // null if there is no record

@@ -85,9 +85,9 @@ Ref<ICursor> EditSearchCursor::openRecorded() const {
 }
 
 Ref<IRow> EditSearchCursor::nextRecorded() {
-  for (Ref<IRow> row; edits_->endings() == endings_ && fetchRow(*recorded_, row);)
+  for (Ref<IRow> row; edits_->endings() == endings_ && edits_->delta().fetchShown(*recorded_, row);)
     // A row that was edited or inserted since the cursor was opened was returned already, or is not part of the search.
-    if (search_.recorded.remove(ask(*row, &IRow::get_OID)) && !edits_->delta().isDeleted(*row)) return rowOf(*row);
+    if (search_.recorded.remove(ask(*row, &IRow::get_OID))) return rowOf(*row);
   return nullptr;
 }
 
@@ -220,7 +220,7 @@ Ref<IRow> EditUpdateCursor::nextRow() {
   requireValid();
   current_ = nullptr;
   while (records_) {
-    if (fetchRow(*records_, record_)) {
+    if (edits_->delta().fetchShown(*records_, record_)) {
       if (!returned_.add(ask(*record_, &IRow::get_OID))) continue;
       readAt_ = edits_->version();
       return current_ = rows_.copy(edits_->delta().recordOf(*record_).values);
