@@ -4,6 +4,7 @@
 #include "feature_edits/edited_classes.h"
 #include "framework/cloning/cloning.h"
 #include "platform/values/variant.h"
+#include "storage/listeners.h"
 
 namespace vorn::stored {
 namespace {
@@ -278,6 +279,25 @@ TEST_P(HeldRowsTest, AFailedEditOfASetLeavesItsRowsAndTheSetUnchanged) {
   });
   save();
   EXPECT_EQ(pointsOf(shapeOf(getRow(poles, 1))), (Points{{10, 0}}));
+}
+
+TEST_P(HeldRowsTest, ASetMayHoldARowTwice) {
+  const auto poles = features(u"Poles", vornGeometryPoint);
+  for (int i = 0; i < 3; ++i) place(poles, point(0, 0));
+  const auto twice = [&](int64_t id) { return setOf(Rows{getRow(poles, id), getRow(poles, id)}); };
+  startEditing();
+  operate([&] {
+    const auto rows = twice(1);
+    std::string events;
+    const RowListener listener(poles, [&](char event, IObject& row) {
+      events += event + std::to_string(oidOf(query<IRow>(Ref<IObject>(&row))));
+    });
+    EXPECT_EQ(query<IRowEdit>(getRow(poles, 3))->DeleteRowSet(rows.get()), S_OK) << lastError();
+    EXPECT_EQ(query<ITableWrite>(poles)->DeleteSet(twice(2).get()), S_OK) << lastError();
+    EXPECT_EQ(events, "-1-2");
+  });
+  save();
+  EXPECT_EQ(oidsOf(search(poles)), (std::vector<int64_t>{3}));
 }
 
 INSTANTIATE_TEST_SUITE_P(, HeldRowsTest,

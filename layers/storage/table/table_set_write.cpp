@@ -4,6 +4,7 @@
 
 #include <vorn/collections.h>
 
+#include "core/tables/id_set.h"
 #include "storage/relationships/cascade.h"
 #include "storage/relationships/related_notifier.h"
 #include "storage/table/table.h"
@@ -64,11 +65,12 @@ HRESULT TableSetWrite::DeleteSet(ISet* set) noexcept {
     Connection::Change change(connection(), table().purposeOfWrites());
     auto& tools = table().writeTools();
     Cascade cascade(table(), ids);
+    IdSet seen;
     for (size_t i = 0; i < ids.size(); ++i) {
-      if (table().removeRow(ids[i], tools))
+      if (seen.add(ids[i]) && table().removeRow(ids[i], tools))
         removed.push_back(ids[i]);
       else
-        objects[i] = nullptr;  // the cascade that deleted the row has fired its events
+        objects[i] = nullptr;  // another object of the row, or the cascade that deleted it, fires the events
     }
     cascade.run();
     change.commit();
