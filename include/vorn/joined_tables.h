@@ -24,10 +24,11 @@
 // - In memory, a filter can order rows only by fields of the source. Other orders, DISTINCT and GROUP BY fail with
 //   error::NotSupported. CLSID_TableSort (table_sort.h) sorts by any field, if the joined table has ObjectIDs.
 //
-// A joined table follows changes of the fields and names of its tables. Fields that one of them gains come last until
-// the joined table is opened anew, so that the others keep their positions. It also shows the pending edits of a folder
-// workspace: while that is being edited, its rows are joined in memory. Unlike those of a plain table, its cursors read
-// ahead: they may return rows that were changed or deleted since they were opened, with their former values.
+// A joined table follows changes of the fields and names of its tables. Until the joined table is opened anew, fields
+// that one of them gains come last, and the others keep their order and the numbers of repeated names. It also shows
+// the pending edits of a folder workspace: while that is being edited, its rows are joined in memory. Unlike those of a
+// plain table, its cursors read ahead: they may return rows that were changed or deleted since they were opened, with
+// their former values.
 //
 // In memory, ITable::GetRow and each hundred rows of a CLSID_TableSort search the destination for their keys. If the
 // relationship class is not stored, index its key fields, or each of these searches reads the whole destination. An

@@ -125,6 +125,60 @@ TEST_P(HeldJoinsTest, KeepTheirFieldsInPlaceWhenATableGainsOthers) {
   }
 }
 
+TEST_P(HeldJoinsTest, KeepTheirFieldsInOrderWhenATableIsRenamedOrLosesOne) {
+  const auto owners = newKeyedTable(workspace, u"Owners");
+  addRows(owners, {u"a", u"b"});
+  for (const bool staysInMemory : {false, true}) {
+    const auto inner = openJoin(relate(parks, trees), {.staysInMemory = staysInMemory});
+    const auto outer = openJoin(relate(owners, inner, u"Code", u"Trees.Code"), {.staysInMemory = staysInMemory});
+    const int32_t code = indexOf(outer, u"Owners.Code");
+    check(trees->AddField(newField(u"Height", vornFieldTypeInteger).get()));
+    const std::u16string name = ask(*query<IDataset>(parks), &IDataset::get_Name).str();
+    const int32_t renamed = indexOf(outer, (name + u".Code").c_str());
+    check(query<IDataset>(parks)->Rename(BString(name + u"X")));
+    EXPECT_EQ(indexOf(outer, (name + u"X.Code").c_str()), renamed);
+    EXPECT_EQ(indexOf(outer, u"Owners.Code"), code);
+    EXPECT_EQ(textOf(valueOf(getRow(outer, 3), code)), "b");
+
+    const auto open = search(outer);
+    check(parks->DeleteField(fieldOf(parks, u"Note").get()));
+    Ref<IRow> row;
+    EXPECT_TRUE(open->NextRow(row.out()) == error::CursorInvalidated || textOf(valueOf(row, code)) == "b");
+    EXPECT_EQ(indexOf(outer, u"Owners.Code"), code - 1);
+    EXPECT_EQ(indexOf(outer, u"Trees.Height"), code);
+    EXPECT_EQ(textOf(valueOf(getRow(outer, 3), code - 1)), "b");
+    check(parks->AddField(newField(u"Note", vornFieldTypeString, 40).get()));
+    check(trees->DeleteField(fieldOf(trees, u"Height").get()));
+  }
+}
+
+// The names of the second table's fields have numbers.
+TEST_P(HeldJoinsTest, KeepTheNamesOfTheirFields) {
+  const auto others = newKeyedTable(newWorkspace(folder.file("others.db"), GetParam()), u"Trees");
+  addRows(others, {u"a", u"b"});
+  check(query<IWorkspace>(ask(*query<IDataset>(others), &IDataset::get_Workspace))
+            ->ExecuteSQL(BString(u"UPDATE Trees SET Note = 'other'")));
+  const auto joined = openJoin(relate(others, trees));
+  const auto valueAt = [&](const char16_t* field) {
+    return textOf(valueOf(next(search(joined, where(u"Trees.Code_1 = 'b'"))), indexOf(joined, field)));
+  };
+  EXPECT_EQ(valueAt(u"Trees.Note_1"), "other");
+  check(trees->DeleteField(fieldOf(trees, u"Note").get()));
+  EXPECT_EQ(valueAt(u"Trees.Note_1"), "other");
+  EXPECT_EQ(indexOf(joined, u"Trees.Note"), -1);
+  check(trees->AddField(newField(u"Note", vornFieldTypeInteger).get()));
+  EXPECT_EQ(valueAt(u"Trees.Note"), "null");
+
+  check(query<IDataset>(trees)->Rename(BString(u"Plants")));
+  EXPECT_EQ(valueAt(u"Trees.Note_1"), "other");
+  EXPECT_EQ(ask(*joined, &ITable::get_OIDFieldName).str(), u"Plants.OBJECTID");
+  const auto reopened = openJoin(relate(others, trees, u"Code", u"Code", vornRelCardinalityOneToOne));
+  check(query<IDataset>(trees)->Rename(BString(u"Trees")));
+  EXPECT_EQ(textOf(valueOf(getRow(reopened, 3), indexOf(reopened, u"Trees.Note"))), "other");
+  EXPECT_EQ(ask(*reopened, &ITable::get_OIDFieldName).str(), u"Trees.OBJECTID_1");
+  EXPECT_EQ(ask(*select(reopened), &ISelectionSet::get_Count), 3);
+}
+
 TEST_P(HeldJoinsTest, GiveAllRowsOfEachSourceRow) {
   const auto joined = openJoin(relate(parks, trees), {.isForward = true});
   EXPECT_EQ(rowsOf(search(joined)), "1,null,a,2,null,a;2,null,b,1,null,b;2,null,b,3,null,b");

@@ -1,8 +1,11 @@
 #include "joins/join/join_settings.h"
 
+#include <algorithm>
+
 #include <vorn/errors.h>
 
 #include "core/schema/column_lookup.h"
+#include "core/schema/field_lookup.h"
 #include "core/sql/sql.h"
 #include "framework/text/text.h"
 #include "joins/join/field_names.h"
@@ -10,9 +13,16 @@
 
 namespace vorn::joins {
 
+std::u16string joinedNameOf(const JoinSettings& join, std::u16string_view sourceField) {
+  const JoinedFields& joined = *join.fields;
+  const auto found = std::ranges::find(joined.map, fieldIndexOf(*joined.ofSource, sourceField));
+  if (found == joined.map.end()) return QualifyFieldName(join.source.get(), sourceField);
+  return ask(*fieldAt(*joined.fields, static_cast<int32_t>(found - joined.map.begin())), &IField::get_Name).str();
+}
+
 std::u16string oidFieldNameOf(const JoinSettings& join) {
   if (!join.hasObjectIds) return {};
-  return QualifyFieldName(join.source.get(), ask(*join.source, &ITable::get_OIDFieldName).view());
+  return joinedNameOf(join, ask(*join.source, &ITable::get_OIDFieldName).view());
 }
 
 int32_t findJoinedField(const JoinSettings& join, std::u16string_view name) {

@@ -14,6 +14,7 @@
 #include "framework/text/text.h"
 #include "framework/text/utf8.h"
 #include "joins/join/field_names.h"
+#include "joins/table/rel_query_table.h"
 #include "platform/or_throw.h"
 #include "platform/values/variant.h"
 
@@ -41,17 +42,57 @@ Ref<IField> fieldOf(const JoinedFields& joined, int32_t origin) {
   return origin < first ? fieldAt(*joined.ofSource, origin) : fieldAt(*joined.ofDestination, origin - first);
 }
 
-// Gives the fields of `earlier` the same positions, up to the first one that a table has lost. The others follow.
-void keepPositions(JoinedFields& joined, const JoinedFields& earlier) {
-  auto next = joined.map.begin();
-  for (const int32_t origin : earlier.map) {
-    const bool isOfSource = origin < earlier.sourceFieldCount;
-    const int32_t index =
-        indexOfSameField(isOfSource ? *joined.ofSource : *joined.ofDestination, *fieldOf(earlier, origin));
-    const auto found = std::find(next, joined.map.end(), isOfSource ? index : joined.sourceFieldCount + index);
-    if (index < 0 || found == joined.map.end()) return;
-    std::rotate(next++, found, found + 1);
+std::shared_ptr<const JoinedFields> joinedFieldsOf(ITable& table) {
+  const auto* const joined = implementationOf<RelQueryTable>(&table);
+  return joined ? joined->settings().fields : nullptr;
+}
+
+// Returns the position in `now` of a field of `earlier`, or -1 if its table has lost it. Fields are compared in the
+// innermost tables, because a joined table renames its fields when one of its tables is renamed.
+int32_t positionNow(const JoinedFields& now, const JoinedFields& earlier, int32_t position) {
+  const int32_t origin = earlier.map[position];
+  const bool isOfSource = origin < earlier.sourceFieldCount;
+  const auto joinOf = [&](const JoinedFields& joined) {
+    return (isOfSource ? joined.sourceJoin : joined.destinationJoin).get();
+  };
+  const int32_t index =
+      joinOf(now) && joinOf(earlier)
+          ? positionNow(*joinOf(now), *joinOf(earlier), isOfSource ? origin : origin - earlier.sourceFieldCount)
+          : indexOfSameField(isOfSource ? *now.ofSource : *now.ofDestination, *fieldOf(earlier, origin));
+  if (index < 0) return -1;
+  const auto found = std::ranges::find(now.map, isOfSource ? index : now.sourceFieldCount + index);
+  return found == now.map.end() ? -1 : static_cast<int32_t>(found - now.map.begin());
+}
+
+// Moves the fields that are left of `earlier` to the front, in their order. Returns their earlier positions.
+std::vector<int32_t> keepOrder(JoinedFields& joined, const JoinedFields& earlier) {
+  std::vector<int32_t> kept;
+  for (int32_t position = 0; std::cmp_less(position, earlier.map.size()); ++position) {
+    const int32_t now = positionNow(joined, earlier, position);
+    if (now < 0) continue;
+    const auto found = joined.map.begin() + now;
+    std::rotate(joined.map.begin() + std::ssize(kept), found, found + 1);
+    kept.push_back(position);
   }
+  return kept;
+}
+
+// Tables of two workspaces may have the same name, so a repeated name gets a number. `kept` are the positions that the
+// first fields had in `earlier`: they keep their numbers, so that no name leads to another field than before.
+std::vector<std::u16string> numberNames(const JoinedFields& joined, const JoinedFields* earlier,
+                                        const std::vector<int32_t>& kept) {
+  std::vector<std::u16string> names(joined.map.size());
+  std::set<std::u16string, FoldCaseLess> taken;
+  for (size_t i = 0; i < kept.size(); ++i)
+    if (joined.qualifiedNames[i] == earlier->qualifiedNames[kept[i]])
+      taken.insert(names[i] = ask(*fieldAt(*earlier->fields, kept[i]), &IField::get_Name).str());
+  for (size_t i = 0; i < names.size(); ++i) {
+    if (!names[i].empty()) continue;
+    names[i] = joined.qualifiedNames[i];
+    for (int number = 1; !taken.insert(names[i]).second; ++number)
+      names[i] = joined.qualifiedNames[i] + u'_' + toUtf16(std::to_string(number));
+  }
+  return names;
 }
 
 }  // namespace
@@ -71,6 +112,8 @@ std::shared_ptr<const JoinedFields> buildJoinedFields(ITable& source, ITable& de
   const auto joined = std::make_shared<JoinedFields>();
   joined->ofSource = ask(source, &ITable::get_Fields);
   joined->ofDestination = ask(destination, &ITable::get_Fields);
+  joined->sourceJoin = joinedFieldsOf(source);
+  joined->destinationJoin = joinedFieldsOf(destination);
   joined->sourceName = nameOf(source);
   joined->destinationName = nameOf(destination);
   joined->sourceFieldCount = ask(*joined->ofSource, &IFields::get_FieldCount);
@@ -78,21 +121,20 @@ std::shared_ptr<const JoinedFields> buildJoinedFields(ITable& source, ITable& de
   for (const int32_t index : chosenFields(destination, targetColumns))
     if (ask(*fieldAt(*joined->ofDestination, index), &IField::get_Type) != vornFieldTypeGeometry)
       joined->map.push_back(joined->sourceFieldCount + index);
-  if (earlier) keepPositions(*joined, *earlier);
+  const std::vector<int32_t> kept = earlier ? keepOrder(*joined, *earlier) : std::vector<int32_t>();
+  for (const int32_t origin : joined->map)
+    joined->qualifiedNames.push_back(QualifyFieldName(origin < joined->sourceFieldCount ? &source : &destination,
+                                                      ask(*fieldOf(*joined, origin), &IField::get_Name).view()));
 
+  const std::vector<std::u16string> names = numberNames(*joined, earlier, kept);
   const auto fields = createOrThrow<IFieldsEdit>(CLSID_Fields);
-  std::set<std::u16string, FoldCaseLess> names;
-  for (const int32_t origin : joined->map) {
+  for (size_t i = 0; i < names.size(); ++i) {
+    const int32_t origin = joined->map[i];
     const bool isDestination = origin >= joined->sourceFieldCount;
     ITable& table = isDestination ? destination : source;
     const auto field = queryOrThrow<IFieldEdit>(cloneOf(fieldOf(*joined, origin)));
     if (hasSubtypeDomains(table, *field)) check(field->putref_Domain(nullptr));
-    // Tables of two workspaces may have the same name.
-    const std::u16string qualified = QualifyFieldName(&table, ask(*field, &IField::get_Name).view());
-    std::u16string name = qualified;
-    for (int number = 1; !names.insert(name).second; ++number)
-      name = qualified + u'_' + toUtf16(std::to_string(number));
-    check(field->put_Name(BString(name)));
+    check(field->put_Name(BString(names[i])));
     if (isDestination || !hasObjectIds) showForeignId(*field);
     if (isDestination && isLeftOuter) check(field->put_IsNullable(VARIANT_TRUE));
     joined->types.push_back(ask(*field, &IField::get_Type));

@@ -22,6 +22,8 @@ struct JoinedFields {
   std::vector<vornFieldType> types = {};  // of the fields
   int32_t shapeField = -1;                // the position of the first geometry field, or -1
   Ref<IFields> ofSource, ofDestination;   // the fields of the two tables, to which the map refers
+  std::shared_ptr<const JoinedFields> sourceJoin, destinationJoin;  // null unless that table is itself a joined table
+  std::vector<std::u16string> qualifiedNames = {};  // of the fields, without the numbers of repeated names
   std::u16string sourceName, destinationName;
 };
 
@@ -32,8 +34,8 @@ void convertId(const JoinedFields& joined, int32_t field, VARIANT& value) noexce
 // Throws if a table's fields cannot be read. The sub-fields of `sourceFilter`, which may be null, choose the source
 // fields, and `targetColumns` the destination fields; an empty list or "*" means all. Names without a field are
 // skipped. Unless the joined table has ObjectIDs, several of its rows may show the same source row, so its ids are
-// ordinary values, too. `earlier` are the fields that the joined table had before, or null. They keep their
-// positions, so that a new source field ends no open cursor.
+// ordinary values, too. `earlier` are the fields that the joined table had before, or null. Those that are left keep
+// their order and, unless a table was renamed, their names; new ones follow.
 std::shared_ptr<const JoinedFields> buildJoinedFields(ITable& source, ITable& destination, IQueryFilter* sourceFilter,
                                                       std::u16string_view targetColumns, bool isLeftOuter,
                                                       bool hasObjectIds, const JoinedFields* earlier = nullptr);

@@ -65,8 +65,9 @@ HRESULT JoinForeignColumns::GetComparison(int32_t field, ColumnComparison* compa
 
 HRESULT JoinFeatureClass::get_ShapeFieldName(BSTR* name) noexcept {
   return produce<IFeatureClass>(name, [&] {
-    const BString own = ask(*queryOrThrow<IFeatureClass>(join().source), &IFeatureClass::get_ShapeFieldName);
-    return joins::QualifyFieldName(join().source.get(), own.view());
+    const joins::JoinSettings& settings = requireJoin();
+    const BString own = ask(*queryOrThrow<IFeatureClass>(settings.source), &IFeatureClass::get_ShapeFieldName);
+    return joins::joinedNameOf(settings, own.view());
   });
 }
 

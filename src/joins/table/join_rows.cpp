@@ -84,7 +84,7 @@ HRESULT JoinRows::get_Fields(IFields** fields) noexcept {
 
 HRESULT JoinRows::get_OIDFieldName(BSTR* name) noexcept {
   if (!join().hasObjectIds) return refuse<IClass>(name, E_FAIL);
-  return produce<IClass>(name, [&] { return joins::oidFieldNameOf(join()); });
+  return produce<IClass>(name, [&] { return joins::oidFieldNameOf(requireJoin()); });
 }
 
 HRESULT JoinRows::get_CLSID(IUID** clsid) noexcept {
@@ -211,7 +211,7 @@ HRESULT JoinRows::select(ISelectionSet* selection, IQueryFilter* filter, vornSel
     selections::Ids ids;
     if (option != vornSelectionOptionNone) {
       const Ref<IQueryFilter> idsOnly = selections::copyOfFilter(filter);
-      check(idsOnly->put_SubFields(BString(joins::oidFieldNameOf(join()))));
+      check(idsOnly->put_SubFields(BString(joins::oidFieldNameOf(requireJoin()))));
       Ref<ICursor> rows;
       check(search(selection, idsOnly.get(), VARIANT_TRUE, rows.out()));
       ids = selections::readIds(*rows, option);
