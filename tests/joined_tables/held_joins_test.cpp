@@ -152,6 +152,22 @@ TEST_P(HeldJoinsTest, KeepTheirFieldsInOrderWhenATableIsRenamedOrLosesOne) {
   }
 }
 
+TEST_P(HeldJoinsTest, KeepTheChosenFieldsOfRenamedTables) {
+  for (const bool staysInMemory : {false, true}) {
+    const std::u16string source = ask(*query<IDataset>(trees), &IDataset::get_Name).str();
+    const std::u16string destination = ask(*query<IDataset>(parks), &IDataset::get_Name).str();
+    const auto chosen = where(u"");
+    check(chosen->put_SubFields(BString(source + u".OBJECTID," + source + u".Code")));
+    const auto joined = openJoin(
+        relate(parks, trees),
+        {.staysInMemory = staysInMemory, .sourceFilter = chosen, .targetColumns = (destination + u".Code").c_str()});
+    for (const auto& table : {parks, trees}) {
+      check(query<IDataset>(table)->Rename(BString(ask(*query<IDataset>(table), &IDataset::get_Name).str() + u"X")));
+      EXPECT_EQ(rowsOf(search(joined)), "1,b,b;2,a,a;3,b,b");
+    }
+  }
+}
+
 // The names of the second table's fields have numbers.
 TEST_P(HeldJoinsTest, KeepTheNamesOfTheirFields) {
   const auto others = newKeyedTable(newWorkspace(folder.file("others.db"), GetParam()), u"Trees");

@@ -1,7 +1,5 @@
 #include "joins/join/join_settings.h"
 
-#include <algorithm>
-
 #include <vorn/errors.h>
 
 #include "core/schema/column_lookup.h"
@@ -14,10 +12,9 @@
 namespace vorn::joins {
 
 std::u16string joinedNameOf(const JoinSettings& join, std::u16string_view sourceField) {
-  const JoinedFields& joined = *join.fields;
-  const auto found = std::ranges::find(joined.map, fieldIndexOf(*joined.ofSource, sourceField));
-  if (found == joined.map.end()) return QualifyFieldName(join.source.get(), sourceField);
-  return ask(*fieldAt(*joined.fields, static_cast<int32_t>(found - joined.map.begin())), &IField::get_Name).str();
+  const int32_t position = positionOf(*join.fields, fieldIndexOf(*join.fields->ofSource, sourceField));
+  return position < 0 ? QualifyFieldName(join.source.get(), sourceField)
+                      : ask(*fieldAt(*join.fields->fields, position), &IField::get_Name).str();
 }
 
 std::u16string oidFieldNameOf(const JoinSettings& join) {

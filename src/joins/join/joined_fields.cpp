@@ -47,31 +47,30 @@ std::shared_ptr<const JoinedFields> joinedFieldsOf(ITable& table) {
   return joined ? joined->settings().fields : nullptr;
 }
 
-// Returns the position in `now` of a field of `earlier`, or -1 if its table has lost it. Fields are compared in the
-// innermost tables, because a joined table renames its fields when one of its tables is renamed.
-int32_t positionNow(const JoinedFields& now, const JoinedFields& earlier, int32_t position) {
-  const int32_t origin = earlier.map[position];
+// Returns the entry in the map of `now` for one of `earlier`, or -1 if a table has lost the field. Fields are compared
+// in the innermost tables, because a joined table renames its fields when one of its tables is renamed.
+int32_t originNow(const JoinedFields& now, const JoinedFields& earlier, int32_t origin) {
   const bool isOfSource = origin < earlier.sourceFieldCount;
-  const auto joinOf = [&](const JoinedFields& joined) {
-    return (isOfSource ? joined.sourceJoin : joined.destinationJoin).get();
-  };
-  const int32_t index =
-      joinOf(now) && joinOf(earlier)
-          ? positionNow(*joinOf(now), *joinOf(earlier), isOfSource ? origin : origin - earlier.sourceFieldCount)
-          : indexOfSameField(isOfSource ? *now.ofSource : *now.ofDestination, *fieldOf(earlier, origin));
-  if (index < 0) return -1;
-  const auto found = std::ranges::find(now.map, isOfSource ? index : now.sourceFieldCount + index);
-  return found == now.map.end() ? -1 : static_cast<int32_t>(found - now.map.begin());
+  const auto& nested = isOfSource ? now.sourceJoin : now.destinationJoin;
+  const auto& earlierNested = isOfSource ? earlier.sourceJoin : earlier.destinationJoin;
+  int32_t index = -1;
+  if (nested && earlierNested) {
+    const int32_t position = isOfSource ? origin : origin - earlier.sourceFieldCount;
+    index = positionOf(*nested, originNow(*nested, *earlierNested, earlierNested->map[position]));
+  } else {
+    index = indexOfSameField(isOfSource ? *now.ofSource : *now.ofDestination, *fieldOf(earlier, origin));
+  }
+  return isOfSource || index < 0 ? index : now.sourceFieldCount + index;
 }
 
 // Moves the fields that are left of `earlier` to the front, in their order. Returns their earlier positions.
 std::vector<int32_t> keepOrder(JoinedFields& joined, const JoinedFields& earlier) {
   std::vector<int32_t> kept;
   for (int32_t position = 0; std::cmp_less(position, earlier.map.size()); ++position) {
-    const int32_t now = positionNow(joined, earlier, position);
-    if (now < 0) continue;
-    const auto found = joined.map.begin() + now;
-    std::rotate(joined.map.begin() + std::ssize(kept), found, found + 1);
+    const int32_t origin = originNow(joined, earlier, earlier.map[position]);
+    if (origin < 0) continue;
+    std::erase(joined.map, origin);  // absent if the list of fields has an earlier name of the table
+    joined.map.insert(joined.map.begin() + std::ssize(kept), origin);
     kept.push_back(position);
   }
   return kept;
@@ -96,6 +95,11 @@ std::vector<std::u16string> numberNames(const JoinedFields& joined, const Joined
 }
 
 }  // namespace
+
+int32_t positionOf(const JoinedFields& joined, int32_t origin) {
+  const auto found = std::ranges::find(joined.map, origin);
+  return found == joined.map.end() ? -1 : static_cast<int32_t>(found - joined.map.begin());
+}
 
 void convertId(const JoinedFields& joined, int32_t field, VARIANT& value) noexcept {
   if (std::cmp_greater_equal(field, joined.types.size())) return;

@@ -27,6 +27,9 @@ struct JoinedFields {
   std::u16string sourceName, destinationName;
 };
 
+// Returns the position of the field with this entry in the map, or -1.
+int32_t positionOf(const JoinedFields& joined, int32_t origin);
+
 // An id is VT_I8 in an ordinary field, but VT_I4 in an ObjectID field if it fits. Gives the value that a table or a
 // query has for a joined field the type that this field asks for.
 void convertId(const JoinedFields& joined, int32_t field, VARIANT& value) noexcept;
