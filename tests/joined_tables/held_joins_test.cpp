@@ -195,6 +195,17 @@ TEST_P(HeldJoinsTest, KeepTheNamesOfTheirFields) {
   EXPECT_EQ(ask(*select(reopened), &ISelectionSet::get_Count), 3);
 }
 
+TEST_P(HeldJoinsTest, FollowAKeyWhoseNameHasANumber) {
+  const auto others = newKeyedTable(newWorkspace(folder.file("others.db"), GetParam()), u"Trees");
+  const auto owners = newKeyedTable(workspace, u"Owners");
+  for (const auto& table : {others, owners}) addRows(table, {u"a", u"b"});
+  const auto relationship = relate(owners, openJoin(relate(others, trees)), u"Code", u"Trees.Code_1");
+  const auto joined = openJoin(relationship);
+  check(query<IDataset>(others)->Rename(BString(u"Bushes")));
+  EXPECT_EQ(rowsOf(search(joined)), "1,null,b,2,null,b,2,null,b;2,null,a,1,null,a,1,null,a;3,null,b,2,null,b,2,null,b");
+  EXPECT_EQ(ask(*relationship, &IRelationshipClass::get_OriginForeignKey).str(), u"Bushes.Code");
+}
+
 TEST_P(HeldJoinsTest, GiveAllRowsOfEachSourceRow) {
   const auto joined = openJoin(relate(parks, trees), {.isForward = true});
   EXPECT_EQ(rowsOf(search(joined)), "1,null,a,2,null,a;2,null,b,1,null,b;2,null,b,3,null,b");

@@ -10,6 +10,7 @@
 #include "core/names/dataset_name.h"
 #include "core/relationships/relationship_ends.h"
 #include "core/schema/field_lookup.h"
+#include "core/tables/wrappers.h"
 #include "joins/join/field_names.h"
 #include "joins/table/base_tables.h"
 #include "resources/texts.h"
@@ -18,32 +19,25 @@ namespace vorn {
 namespace {
 
 struct Key {
-  std::u16string name;         // as the class spelled it when this was made
-  Ref<ITable> owner;           // the table from which a joined table takes the field, or null
-  std::u16string nameInOwner;  // empty without an owner
+  std::u16string name;    // as the class spelled it when this was made
+  joins::BaseField base;  // of a key of a joined table; its table is null otherwise
 };
 
 std::u16string nameOf(const Key& key, const Ref<IObjectClass>& objectClass) {
+  const auto table = query<ITable>(objectClass);
   // ReplaceTables puts tables of another workspace into a joined table.
-  const bool isOwned = key.owner && joins::isMadeOf(query<ITable>(objectClass), *key.owner);
-  return isOwned ? joins::QualifyFieldName(key.owner.get(), key.nameInOwner) : key.name;
+  if (!key.base.table || !joins::isMadeOf(table, *key.base.table)) return key.name;
+  const int32_t field = joins::findBaseField(table, key.base);
+  return field < 0 ? joins::QualifyFieldName(key.base.table.get(), key.base.name)
+                   : ask(*fieldAt(*ask(*table, &ITable::get_Fields), field), &IField::get_Name).str();
 }
 
 Key keyNamed(IObjectClass& objectClass, BSTR name) {
   int32_t index = -1;
   if (!hasValue(objectClass.FindField(name, &index)) || index < 0)
     throw Failure(E_FAIL, u"There is no key field named " + std::u16string(view(name)));
-  const BString spelled = ask(*fieldAt(*ask(objectClass, &IClass::get_Fields), index), &IField::get_Name);
-  Key key{.name = spelled.str(), .owner = {}, .nameInOwner = {}};
-  const auto joined = query<IRelQueryTableInfo>(&objectClass);
-  Ref<ITable> owner;
-  if (!joined || !hasValue(joined->GetFieldTable(spelled, owner.out())) || !owner) return key;
-  const int32_t field = joins::FindFieldUnquoted(*owner, spelled.view());
-  if (field < 0) return key;
-  std::u16string own = ask(*fieldAt(*ask(*owner, &ITable::get_Fields), field), &IField::get_Name).str();
-  if (joins::QualifyFieldName(owner.get(), own) != key.name) return key;  // a join numbers the names that it has twice
-  key.owner = std::move(owner);
-  key.nameInOwner = std::move(own);
+  Key key{.name = ask(*fieldAt(*ask(objectClass, &IClass::get_Fields), index), &IField::get_Name).str(), .base = {}};
+  if (joinedTable(&objectClass)) key.base = joins::baseFieldOf(query<ITable>(&objectClass), index);
   return key;
 }
 
