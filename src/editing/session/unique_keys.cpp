@@ -115,7 +115,7 @@ void requireUnique(PendingEdits& edits, const DeltaImages& restored) {
   const EditedTable& table = edits.table();
   const std::vector<UniqueKey> keys = uniqueKeysOf(table);
   for (const auto& [id, image] : restored) {
-    const auto mayHaveChanged = [&](const UniqueKey& key) {
+    const auto mayHaveChanged = [&, &image = image](const UniqueKey& key) {
       return image.isDeleted || std::ranges::any_of(key, [&](int32_t field) { return image.values.contains(field); });
     };
     if (std::ranges::none_of(keys, mayHaveChanged)) continue;
