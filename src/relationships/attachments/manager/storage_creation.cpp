@@ -171,7 +171,10 @@ Ref<IFieldEdit> AttachmentField::create() const {
 }
 
 bool hasAttachmentStorage(IUnknown& objectClass) {
-  return hasFlag(objectClass, &IClassAttachments::get_HasAttachments);
+  if (const auto attachments = query<IClassAttachments>(&objectClass))
+    return ask(*attachments, &IClassAttachments::get_HasAttachments);
+  const auto owner = query<IObjectClass>(&objectClass);
+  return owner && AttachmentStorage::find(*owner);
 }
 
 void requireOwnership(HRESULT userIsOwner) {
@@ -187,6 +190,9 @@ std::shared_ptr<AttachmentStorage> createAttachmentStorage(ITable& owner) {
   if (hasAttachmentStorage(owner)) return nullptr;
   const BString ownerName = ask(*query<IDataset>(&owner), &IDataset::get_Name);
   requireSuitableOwner(*workspace, owner, ownerName);
+  // Without these, the storage could not be opened.
+  static_cast<void>(queryOrThrow<IObjectClass>(&owner));
+  static_cast<void>(queryOrThrow<ISQLSyntax>(workspace));
 
   AtomicChange change(workspace.get());
   if (hasAttachmentStorage(owner)) return nullptr;  // another connection was faster
