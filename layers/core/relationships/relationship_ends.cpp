@@ -5,6 +5,7 @@
 #include <vorn/id_sets.h>
 #include <vorn/workspace.h>
 
+#include "core/errors.h"
 #include "core/names/dataset_name.h"
 #include "core/relationships/key_search.h"
 #include "core/sql/sql.h"
@@ -36,9 +37,12 @@ std::optional<RegisteredClass> registrationOf(IDataset& dataset) {
   return RegisteredClass{query<IUnknown>(workspace), id};
 }
 
-// The name of a class within its database.
+// The name of a class within its database; empty if it has none, as a table in memory.
 std::u16string nameInDatabase(IDataset& dataset) {
-  const auto name = queryOrThrow<IDatasetName>(ask(dataset, &IDataset::get_FullName), E_FAIL);
+  Ref<IName> fullName;
+  if (!hasValue(keepingErrorInfo([&] { return dataset.get_FullName(fullName.out()); }))) return {};
+  const auto name = query<IDatasetName>(fullName);
+  if (!name) return {};
   std::u16string text = ask(*name, &IDatasetName::get_Name).str();
   if (const auto featureClass = query<IFeatureClassName>(name))
     if (const auto featureDataset = ask(*featureClass, &IFeatureClassName::get_FeatureDatasetName))
@@ -47,7 +51,7 @@ std::u16string nameInDatabase(IDataset& dataset) {
 }
 
 bool isSameDatabase(IWorkspace* a, IWorkspace* b) {
-  return sameObject(a, b) || (a && b && DatabaseIdentity(*a).isSameAs(DatabaseIdentity(*b)));
+  return a && b && (sameObject(a, b) || DatabaseIdentity(*a).isSameAs(DatabaseIdentity(*b)));
 }
 
 }  // namespace
@@ -63,7 +67,8 @@ bool isSameClass(IUnknown* first, IUnknown* second) {
   const bool isJoined = joinedTable(first) != nullptr;
   if (isJoined != (joinedTable(second) != nullptr)) return false;
   if (isJoined) return ask(*a, &IDataset::get_Name).view() == ask(*b, &IDataset::get_Name).view();
-  return nameInDatabase(*a) == nameInDatabase(*b) &&
+  const std::u16string name = nameInDatabase(*a);
+  return !name.empty() && name == nameInDatabase(*b) &&
          isSameDatabase(ask(*a, &IDataset::get_Workspace).get(), ask(*b, &IDataset::get_Workspace).get());
 }
 

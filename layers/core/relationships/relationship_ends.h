@@ -26,7 +26,8 @@ Ref<IQueryFilter> newFilter(std::u16string_view subFields, std::u16string_view w
 Ref<IQueryFilter> newFilterForChange(std::u16string_view subFields, std::u16string_view whereClause,
                                      IFIDSet* ids = nullptr);
 
-// Whether two objects represent the same table or class. Each workspace object has its own.
+// Whether two objects represent the same table or class. Each workspace object has its own, and a back end may make a
+// new one whenever a table is opened. Use this, not sameObject, to decide what belongs to a table.
 bool isSameClass(IUnknown* first, IUnknown* second);
 // Returns the class of an object, or the table of a row that is no object. Returns null for anything else. Throws
 // RowNotFound if a rollback has removed the row.

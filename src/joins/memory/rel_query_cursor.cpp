@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/relationships/relationship_ends.h"
 #include "core/tables/search_series.h"
 #include "core/tables/searches.h"
 #include "joins/join/join_keys.h"
@@ -112,7 +113,7 @@ HRESULT RelQueryCursor::Init(IRelationshipClass* relationshipClass, IRelationshi
   return attempt<IRelQueryCursorImpl>([&] {
     const Ref<IObjectClass> origin = ask(*relationshipClass, &IRelationshipClass::get_OriginClass);
     joins::JoinSettings join{.relationshipClass = relationshipClass,
-                             .isForward = sameObject(origin.get(), source),
+                             .isForward = isSameClass(origin.get(), source),
                              .source = source,
                              .destination = destination,
                              .sourceFilter = sourceFilter,

@@ -106,7 +106,11 @@ HRESULT JoinRows::CreateRowBuffer(IRowBuffer** buffer) noexcept {
 Ref<IRow> JoinRows::joinedRow(IRow& row) {
   const JoinSettings& settings = requireJoin();
   Ref<IRow> source(&row), destination;
-  if (!sameObject(ask(row, &IRow::get_Table).get(), settings.source.get())) {
+  const Ref<ITable> owner = ask(row, &IRow::get_Table);
+  const bool isOfSource =
+      sameObject(owner.get(), settings.source.get()) ||
+      (!sameObject(owner.get(), settings.destination.get()) && isSameClass(owner.get(), settings.source.get()));
+  if (!isOfSource) {
     destination = std::exchange(source, firstRelatedRow(*settings.relationshipClass, row));
     if (!source) return nullptr;
   } else {

@@ -5,6 +5,7 @@
 #include <vorn/workspace.h>
 
 #include "core/errors.h"
+#include "core/relationships/relationship_ends.h"
 #include "core/tables/wrappers.h"
 #include "core/workspace/workspaces.h"
 #include "joins/join/join_keys.h"
@@ -23,7 +24,7 @@ constexpr int64_t kRowsOfCachedMap = 5000;
 
 bool haveCommonTable(const std::vector<Ref<ITable>>& first, const std::vector<Ref<ITable>>& second) {
   return std::ranges::any_of(first, [&](const Ref<ITable>& table) {
-    return std::ranges::any_of(second, [&](const Ref<ITable>& other) { return sameObject(table.get(), other.get()); });
+    return std::ranges::any_of(second, [&](const Ref<ITable>& other) { return isSameClass(table.get(), other.get()); });
   });
 }
 

@@ -3,6 +3,7 @@
 #include <vorn/joined_tables.h>
 #include <vorn/selections.h>
 
+#include "core/relationships/relationship_ends.h"
 #include "core/workspace/workspaces.h"
 #include "joins/table/base_tables.h"
 #include "joins/table/selection_setup.h"
@@ -23,7 +24,7 @@ class RelQueryTableSelectionSet final
     if (!table || !selection) return E_POINTER;
     return attempt<IRelQueryTableSelectionSet>([&] {
       const Ref<ITable> source = joins::innermostSourceOf(queryOrThrow<ITable>(table, E_FAIL));
-      if (!sameObject(ask(*selection, &ISelectionSet::get_Target).get(), source.get()))
+      if (!isSameClass(ask(*selection, &ISelectionSet::get_Target).get(), source.get()))
         throw Failure(E_FAIL, u"The selection belongs to another table.");
       auto joined = queryOrThrow<IRelQueryTableImpl>(table, E_FAIL);
       selection_ = Ref<ISelectionSet>(selection);

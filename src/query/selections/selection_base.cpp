@@ -94,7 +94,7 @@ void SelectionBase::persist() noexcept {
 }
 
 Ids SelectionBase::rowsKeptBySetUp(ITable* table) {
-  if (!rules_.setUpKeepsRows || !holdsRows() || !sameObject(table, target_.table.get())) return {};
+  if (!rules_.setUpKeepsRows || !holdsRows() || !isSameClass(table, target_.table.get())) return {};
   followRows();
   return storeAs<RowList>()->ids();
 }
@@ -118,7 +118,7 @@ HRESULT SelectionBase::Init(ITable* table, IQueryFilter* filter, vornSelectionTy
   return guard([&] {
     const Target target{table, container};
     const bool isKnownType = type >= vornSelectionTypeIDs && type <= vornSelectionTypeRowsOrIDs;
-    if (!isKnownType && sameObject(table, target_.table.get())) return;
+    if (!isKnownType && isSameClass(table, target_.table.get())) return;
     Ids ids;
     if (isKnownType && option != vornSelectionOptionNone) {
       const RowRequest request{table, copyOfFilter(filter)};

@@ -3,6 +3,7 @@
 #include <vorn/versions.h>
 
 #include "core/names/dataset_name.h"
+#include "core/relationships/relationship_ends.h"
 #include "framework/collections/enumerators.h"
 #include "framework/collections/open_objects.h"
 #include "framework/text/text.h"
@@ -40,8 +41,8 @@ bool isSameSetting(const BString& held, BSTR wanted) noexcept {
 bool involves(IRelationshipClass& relationshipClass, IObjectClass* objectClass, vornRelRole role) {
   const Ref<IObjectClass> origin = ask(relationshipClass, &IRelationshipClass::get_OriginClass);
   const Ref<IObjectClass> destination = ask(relationshipClass, &IRelationshipClass::get_DestinationClass);
-  const bool isOrigin = sameObject(origin.get(), objectClass);
-  const bool isDestination = sameObject(destination.get(), objectClass);
+  const bool isOrigin = isSameClass(origin.get(), objectClass);
+  const bool isDestination = isSameClass(destination.get(), objectClass);
   if (role == vornRelRoleAny && !isOrigin && !isDestination) return false;
   if (role == vornRelRoleOrigin && !isOrigin) return false;
   if (role == vornRelRoleDestination && !isDestination) return false;

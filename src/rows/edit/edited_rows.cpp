@@ -1,19 +1,19 @@
 #include "rows/edit/edited_rows.h"
 
-#include <optional>
+#include <algorithm>
 
 #include <vorn/rows.h>
-#include <vorn/tables.h>
 
+#include "core/relationships/relationship_ends.h"
 #include "platform/answer.h"
 
 namespace vorn {
 namespace {
 
-std::optional<std::pair<const IUnknown*, int64_t>> storedRowKey(IUnknown* member) {
-  const auto row = query<IRow>(member);
-  if (!row || !ask(*row, &IRow::get_HasOID)) return std::nullopt;
-  return std::pair(query<IUnknown>(ask(*row, &IRow::get_Table)).get(), ask(*row, &IRow::get_OID));
+// Returns null for an object that is not a row with an ObjectID.
+Ref<IRow> storedRow(IUnknown* member) {
+  auto row = query<IRow>(member);
+  return row && ask(*row, &IRow::get_HasOID) ? row : nullptr;
 }
 
 }  // namespace
@@ -33,11 +33,17 @@ void EditedRows::removeFrom(ISet& rows) {
   if (!outermost_) return;
   EditedRows& record = *outermost_;
   for (; record.indexedCount_ < record.rows_.size(); ++record.indexedCount_)
-    if (const auto key = storedRowKey(record.rows_[record.indexedCount_].get())) record.keys_.insert(*key);
+    if (const auto row = storedRow(record.rows_[record.indexedCount_].get()))
+      record.tables_.emplace(ask(*row, &IRow::get_OID), ask(*row, &IRow::get_Table));
+  const auto isRecorded = [&](IRow& row) {
+    const auto [first, last] = record.tables_.equal_range(ask(row, &IRow::get_OID));
+    if (first == last) return false;
+    const auto table = ask(row, &IRow::get_Table);
+    return std::any_of(first, last, [&](const auto& each) { return isSameClass(each.second.get(), table.get()); });
+  };
   check(rows.Reset());
   for (Ref<IUnknown> member; fetched(rows.Next(member.out())) && member;)
-    if (const auto key = storedRowKey(member.get()); key && record.keys_.contains(*key))
-      check(rows.Remove(member.get()));
+    if (const auto row = storedRow(member.get()); row && isRecorded(*row)) check(rows.Remove(member.get()));
   check(rows.Reset());
 }
 

@@ -4,12 +4,12 @@
 // moved twice if it is in the set itself, or has two origins there.
 #pragma once
 
-#include <set>
-#include <utility>
+#include <unordered_map>
 #include <vector>
 
 #include <vorn/collections.h>
 #include <vorn/ref.h>
+#include <vorn/tables.h>
 
 namespace vorn {
 
@@ -29,9 +29,9 @@ class EditedRows {
   static inline thread_local EditedRows* outermost_ = nullptr;
 
   // Most edits have no parts to move, so rows_ is indexed only on demand.
-  std::vector<Ref<IUnknown>> rows_;  // keeps the tables in keys_ alive
+  std::vector<Ref<IUnknown>> rows_;
   size_t indexedCount_ = 0;
-  std::set<std::pair<const IUnknown*, int64_t>> keys_;  // the table's identity and the ObjectID
+  std::unordered_multimap<int64_t, Ref<ITable>> tables_;  // of the indexed rows, by ObjectID
 };
 
 }  // namespace vorn

@@ -9,6 +9,7 @@
 #include <vorn/row_owner.h>
 
 #include "core/errors.h"
+#include "core/relationships/relationship_ends.h"
 #include "core/workspace/atomic_change.h"
 #include "core/workspace/workspaces.h"
 #include "framework/cloning/cloning.h"
@@ -192,6 +193,8 @@ Ref<ISet> FeatureEdit::extractRowsOfClass(ISet& rows) {
   check(rows.Reset());
   Ref<ISet> found;
   check(create(CLSID_Set, found));
+  Ref<ITable> compared = owner;  // the table of the previous row
+  bool isOwn = true;
   for (Ref<IUnknown> member; fetched(rows.Next(member.out())) && member;) {
     Ref<ITable> table;
     if (const auto buffer = query<IBufferTargetClass>(member))
@@ -199,7 +202,9 @@ Ref<ISet> FeatureEdit::extractRowsOfClass(ISet& rows) {
     else if (const auto other = query<IRow>(member))
       table = ask(*other, &IRow::get_Table);
     if (!table) throw Failure(E_FAIL, u"The set contains an object that is not a row of a table.");
-    if (table != owner && !sameObject(table.get(), owner.get())) continue;
+    if (table != compared) isOwn = isSameClass(table.get(), owner.get());
+    compared = std::move(table);
+    if (!isOwn) continue;
     if (Feature* const row = implementationOfRow(member.get()))
       static_cast<void>(keepingErrorInfo([&] { return row->requireNotDeleted(); }));
     const auto setup = query<IRowSetup>(member);

@@ -4,6 +4,7 @@
 #include <vorn/geometry_editing.h>
 #include <vorn/relationships.h>
 
+#include "core/relationships/relationship_ends.h"
 #include "platform/or_throw.h"
 #include "rows/edit/edited_rows.h"
 #include "rows/feature/feature.h"
@@ -32,35 +33,36 @@ Ref<ILine> displacementOf(IObject* changed) {
 
 }  // namespace
 
-bool RelatedObjects::isCompositeDestination(IRelationshipClass* relationshipClass) noexcept {
+bool RelatedObjects::isCompositeDestination(IRelationshipClass* relationshipClass) {
   if (!entry<Feature>().isFeature() || !record().owner() || !relationshipClass) return false;
   VARIANT_BOOL composite = VARIANT_FALSE;
   Ref<IObjectClass> destination;
   return succeeded(relationshipClass->get_IsComposite(&composite)) && composite &&
          succeeded(relationshipClass->get_DestinationClass(destination.out())) && destination &&
-         sameObject(destination.get(), query<IObjectClass>(record().owner()).get());
+         isSameClass(destination.get(), record().owner().get());
 }
 
 // Applies the edit to `rows`, or to this row alone if `rows` is null. Rows that are recorded in EditedRows are
 // left out, so that no row is edited twice.
 template <class Edit>
 HRESULT RelatedObjects::follow(IRelationshipClass* relationshipClass, ISet* rows, Edit&& edit) noexcept {
-  if (!isCompositeDestination(relationshipClass)) return S_OK;
-  const auto editor = query<IFeatureEdit>(entry<Feature>().controlling());
-  if (!editor) return E_NOINTERFACE;
-  Ref<ISet> set(rows);
-  if (!set) {
-    RETURN_IF_FAILED(create(CLSID_Set, set));
-    RETURN_IF_FAILED(set->Add(row()));
-  }
-  RETURN_IF_FAILED(guard([&] { EditedRows::removeFrom(*set); }));
-  return edit(editor.get(), set.get());
+  return guard([&] {
+    if (!isCompositeDestination(relationshipClass)) return S_OK;
+    const auto editor = query<IFeatureEdit>(entry<Feature>().controlling());
+    if (!editor) return E_NOINTERFACE;
+    Ref<ISet> set(rows);
+    if (!set) {
+      RETURN_IF_FAILED(create(CLSID_Set, set));
+      RETURN_IF_FAILED(set->Add(row()));
+    }
+    EditedRows::removeFrom(*set);
+    return edit(editor.get(), set.get());
+  });
 }
 
 HRESULT RelatedObjects::OnRelatedChanged(IRelationshipClass* relationshipClass, IObject* changed) noexcept {
-  if (!isCompositeDestination(relationshipClass)) return S_OK;
   return guard([&] {
-    const auto move = displacementOf(changed);
+    const auto move = isCompositeDestination(relationshipClass) ? displacementOf(changed) : nullptr;
     return move ? OnRelatedMoved(relationshipClass, changed, move.get()) : S_OK;
   });
 }

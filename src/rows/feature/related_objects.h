@@ -17,7 +17,7 @@ class RelatedObjects : public FeatureEntry<RelatedObjects, IRelatedObjectEvents,
                               double angle) noexcept override;
 
  private:
-  bool isCompositeDestination(IRelationshipClass* relationshipClass) noexcept;
+  bool isCompositeDestination(IRelationshipClass* relationshipClass);
   template <class Edit>
   HRESULT follow(IRelationshipClass* relationshipClass, ISet* rows, Edit&& edit) noexcept;
 };

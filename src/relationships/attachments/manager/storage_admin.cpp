@@ -4,6 +4,7 @@
 #include <vorn/errors.h>
 
 #include "core/names/dataset_name.h"
+#include "core/relationships/relationship_ends.h"
 #include "core/schema/field_lookup.h"
 #include "core/workspace/atomic_change.h"
 #include "core/workspace/schema_access.h"
@@ -84,11 +85,11 @@ HRESULT StorageMaintenance::RemoveAttachmentStorage(IUnknown* owningClass, VARIA
     requireOwnership(userOwnsClass(*owningClass));
     const auto storage = manager().storage();
     if (!storage) throw Failure(E_UNEXPECTED);
-    if (!sameObject(owningClass, &storage->owner()))
+    if (!isSameClass(owningClass, &storage->owner()))
       throw Failure(E_INVALIDARG, u"The manager has opened the attachments of another class.");
     // Another manager may have removed this storage and kept its table, which then is no longer ours to delete.
     const auto current = AttachmentStorage::find(*queryOrThrow<IObjectClass>(owningClass));
-    if (!current || !sameObject(&current->table(), &storage->table()))
+    if (!current || !isSameClass(&current->table(), &storage->table()))
       throw Failure(E_UNEXPECTED, u"The class no longer uses the storage that the manager has opened.");
     if (keepTable)
       check(queryOrThrow<IAttachmentTableRemoval>(&storage->table(), error::NotSupported)->RemoveFromOwner(keepTable));
