@@ -85,6 +85,8 @@ enum vornEditSearch : int32_t {
 //   only through that interface, and the table's fields through IClass;
 // - pass ITable's searches, counts and cursors to the session, a new row's Store to StoreRow, an existing row's Store
 //   to InsertDeltaUpdate, and Delete to InsertDeltaCopy, with null cursors and a null fallback row;
+// - implement IDatasetEdit on the table, which must report that it is being edited: otherwise the session takes the
+//   table's events for writes to the stored rows, and drops the edits of those rows;
 // - implement IEditedTableListener on the table if the session's cursors should fire the table's events;
 // - take the steps that concern several tables with BeginStep and EndStep;
 // - forward IEditSessionChanges and ILastUndoRedoInfo of the table to the session;

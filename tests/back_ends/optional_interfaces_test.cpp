@@ -78,6 +78,27 @@ Ref<IMetadata> metadataOf(const Ref<ITable>& table) {
   return query<IMetadata>(ask(*query<IDataset>(table), &IDataset::get_FullName));
 }
 
+bool canAttachFiles(const Ref<ITable>& table) {
+  return create<IAttachmentStorageAdmin>(CLSID_AttachmentManager)->CreateAttachmentStorage(table.get()) == S_OK;
+}
+
+bool canBeValidated(const Site& site) {
+  const auto validator = create<IValidationImpl>(CLSID_ObjectClassValidator);
+  return validator->Init(site.workspace.get(), site.trees.get(), 1) == S_OK &&
+         query<IValidation>(validator)->Validate(nullptr, nullptr, Ref<ISelectionSet>().out()) == S_OK;
+}
+
+// Splits a feature of a new class that lacks interface I if `isHidden` is true.
+template <class I>
+bool canBeSplit(const Site& site, bool isHidden) {
+  const auto shape = newShapeField(u"Shape", vornGeometryPolyline);
+  const auto paths = query<ITable>(
+      newFeatureClass(site.workspace, u"Paths", newFields({newField(u"OBJECTID", vornFieldTypeOID), shape})));
+  insert(paths, {{}, line({{0, 0}, {10, 0}})});
+  const auto hidden = isHidden ? std::make_unique<Without<I>>(paths) : nullptr;
+  return query<IFeatureEdit2>(getRow(paths, 1))->SplitWithAttributes(point(4, 0).get(), Ref<ISet>().out()) == S_OK;
+}
+
 using Hide = std::function<std::unique_ptr<Overlay<IUnknown>>(Site&)>;
 template <class I>
 Hide ofTable() {
@@ -95,19 +116,22 @@ struct Claim {
   std::function<bool(Site&)> works;
 };
 const Claim kClaims[] = {
-    {"IObjectClass", "Relationship classes and joins refuse the table.", ofTable<IObjectClass>(),
-     [](Site& site) { return joinTreesToStones(site) != nullptr; }},
+    {"IObjectClass",
+     "Relationship classes and joins refuse the table. It cannot be validated or have attachments, and its features "
+     "cannot be split.",
+     ofTable<IObjectClass>(),
+     [](Site& site) {
+       const bool isJoined = joinTreesToStones(site) != nullptr;
+       EXPECT_EQ(canBeValidated(site), isJoined);
+       EXPECT_EQ(canBeSplit<IObjectClass>(site, !isJoined), isJoined);
+       EXPECT_EQ(canAttachFiles(site.trees), isJoined);
+       return isJoined;
+     }},
     {"IFeatureClass", "A join of the table is not a feature class, and its features cannot be split.",
      ofTable<IFeatureClass>(),
      [](Site& site) {
        const bool isJoined = query<IFeatureClass>(joinTreesToStones(site)) != nullptr;
-       const auto shape = newShapeField(u"Shape", vornGeometryPolyline);
-       const auto paths = query<ITable>(
-           newFeatureClass(site.workspace, u"Paths", newFields({newField(u"OBJECTID", vornFieldTypeOID), shape})));
-       insert(paths, {{}, line({{0, 0}, {10, 0}})});
-       const auto hidden = isJoined ? nullptr : std::make_unique<Without<IFeatureClass>>(paths);
-       const auto path = query<IFeatureEdit2>(getRow(paths, 1));
-       EXPECT_EQ(path->SplitWithAttributes(point(4, 0).get(), Ref<ISet>().out()) == S_OK, isJoined);
+       EXPECT_EQ(canBeSplit<IFeatureClass>(site, !isJoined), isJoined);
        return isJoined;
      }},
     {"IGeoDataset", "Rows do not project shapes of other coordinate systems, so the table has to.",
@@ -123,8 +147,7 @@ const Claim kClaims[] = {
      "Rows get no default values, copies get no subtypes, and `CLSID_ObjectClassValidator` refuses the table.",
      ofTable<IClassSubtypes>(),
      [](Site& site) {
-       const auto validator = create<IValidationImpl>(CLSID_ObjectClassValidator);
-       const bool isAccepted = validator->Init(site.workspace.get(), site.trees.get(), 1) == S_OK;
+       const bool isAccepted = canBeValidated(site);
        EXPECT_EQ(query<IRowSubtypes>(getRow(site.trees, 1))->InitDefaultValues() == S_OK, isAccepted);
        return isAccepted;
      }},
@@ -195,15 +218,39 @@ const Claim kClaims[] = {
        EXPECT_EQ(valueOf(next(rows), 3).lVal == 3, isCurrent);
        return isCurrent;
      }},
-    {"IWorkspaceOpen", "The names of its tables cannot be opened.", ofWorkspace<IWorkspaceOpen>(),
+    {"IWorkspaceOpen",
+     "The names of its tables cannot be opened, nothing can be copied into it, `CLSID_EditSession` refuses edits, and "
+     "its classes cannot have attachments.",
+     ofWorkspace<IWorkspaceOpen>(),
      [](Site& site) {
        Ref<IUnknown> opened;
-       return ask(*query<IDataset>(site.trees), &IDataset::get_FullName)->Open(opened.out()) == S_OK;
+       const auto name = ask(*query<IDataset>(site.trees), &IDataset::get_FullName);
+       const bool isOpened = name->Open(opened.out()) == S_OK;
+
+       const auto copy = create<IDatasetName>(CLSID_TableName);
+       check(copy->put_Name(BString(u"Copy")));
+       check(copy->putref_WorkspaceName(
+           query<IWorkspaceName>(ask(*query<IDataset>(site.workspace), &IDataset::get_FullName)).get()));
+       const Folder folder;
+       const auto source =
+           newTable(newWorkspace(folder.file()), u"Notes", newFields({newField(u"OBJECTID", vornFieldTypeOID)}));
+       EXPECT_EQ(create<IDataConverter>(CLSID_DataConverter)
+                         ->ConvertTable(ask(*query<IDataset>(source), &IDataset::get_FullName).get(), nullptr,
+                                        query<IName>(copy).get(), nullptr, nullptr, 0, 0, nullptr) == S_OK,
+                 isOpened);
+
+       const auto session = newSession(site.trees);
+       EXPECT_EQ(tableOf(session)->Update(nullptr, VARIANT_TRUE, Ref<ICursor>().out()) == S_OK, isOpened);
+       EXPECT_EQ(canAttachFiles(site.stones), isOpened);
+       return isOpened;
      }},
-    {"ISQLSyntax", "The fields of a join are not qualified with the names of their tables.", ofWorkspace<ISQLSyntax>(),
+    {"ISQLSyntax",
+     "The fields of a join are not qualified with the names of their tables, and its classes cannot have attachments.",
+     ofWorkspace<ISQLSyntax>(),
      [](Site& site) {
        int32_t index = -1;
        check(fieldsOf(joinTreesToStones(site))->FindField(BString(u"Trees.Kind"), &index));
+       EXPECT_EQ(canAttachFiles(site.trees), index >= 0);
        return index >= 0;
      }},
     {"ITransactions", "Storing a selection leaves empty tables behind if it fails.", ofWorkspace<ITransactions>(),
@@ -273,8 +320,7 @@ const Claim kClaims[] = {
        check(records->SetSourceTable(site.stones.get(), nullptr));
        const bool isSaved =
            query<IRecordSet2>(records)->SaveAsTable(site.workspace.get(), BString(u"Saved"), saved.out()) == S_OK;
-       const auto attachments = create<IAttachmentStorageAdmin>(CLSID_AttachmentManager);
-       EXPECT_EQ(attachments->CreateAttachmentStorage(site.trees.get()) == S_OK, isSaved);
+       EXPECT_EQ(canAttachFiles(site.trees), isSaved);
        return isSaved;
      }},
     {"IWorkspaceMetadata", "`IMetadata::SetMetadata` of a table's name fails.", ofWorkspace<IWorkspaceMetadata>(),
