@@ -111,7 +111,8 @@ HRESULT Table::get_Indexes(IIndexes** indexes) noexcept {
     for (int i = 0; i < found.count(); ++i) {
       int32_t column = -1;
       check(fields_->FindField(BString(utf16(*found.at(i, 2))), &column));
-      if (column < 0) continue;  // the bounds of the shapes are no field
+      // The bounds of the shapes are no field, and the ObjectID is always taken as indexed.
+      if (column < 0 || column == oidField_) continue;
       Ref<IField> field;
       check(fields_->get_Field(column, field.out()));
       const auto fields = make<IFieldsEdit>(CLSID_Fields);

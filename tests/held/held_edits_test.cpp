@@ -127,6 +127,8 @@ TEST_P(HeldEditsTest, AnUnsavedShapeIsSplitOnlyIfTheStoredOneIsStillTheSame) {
 TEST_P(HeldEditsTest, TheFeaturesOwnGeometryStaysItsOwnAfterAnUndo) {
   const auto pipes = features(u"Pipes", vornGeometryPolyline);
   const auto pipe = place(pipes, line({{0, 0}, {100, 0}}));
+  setValue(pipe, kCode, u"ours");
+  ASSERT_EQ(pipe->Store(), S_OK) << lastError();
   const auto shape = shapeOf(pipe);
   const auto extend = [&](double x) {
     check(query<IPointCollection>(shape)->AddPoint(query<IPoint>(point(x, 0)).get(), nullptr, nullptr));

@@ -77,9 +77,9 @@ void InsertCursor::followSchema() {
 HRESULT InsertCursor::insertObject(IRowBuffer& buffer, Keep keep, VARIANT* oid) {
   watch_.require();
   requireKept(waiting_);
-  Ref<ICursor> objects;
-  check(table_->openObjectCursor(VARIANT_FALSE, nullptr, objects.out()));
-  const auto insertRow = [&] {
+  const auto insertRow = [&]() -> HRESULT {
+    Ref<ICursor> objects;  // released within the batch, because it would commit the row afterwards
+    RETURN_IF_FAILED(table_->openObjectCursor(VARIANT_FALSE, nullptr, objects.out()));
     if (!keep.globalId) return objects->InsertRow(&buffer, oid);
     const auto keeping = query<ICursorImpl>(objects);
     return keep.id ? keeping->InsertRowWithIDs(&buffer) : keeping->InsertRowWithGlobalID(&buffer, oid);

@@ -132,6 +132,7 @@ bool RowWalk::start() {
       candidates_ = connection().prepare(query_.candidates() + " UNION ALL SELECT NULL");
       query_.bind(candidates_);
       batchSize_ = kFirstBatch;
+      setReading(true);  // after the last prepare, which may park readers, and before the first step
       nextBatch();
       break;
     case Source::List:

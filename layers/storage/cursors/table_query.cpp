@@ -379,7 +379,7 @@ void TableQuery::readShape(const TableSchema& table, ISpatialFilter* filter, boo
       "SELECT vorn$id FROM {} WHERE vorn$x1 >= ?{} AND vorn$x0 <= ?{} AND vorn$y1 >= ?{} AND vorn$y0 <= ?{}",
       spatialIndexName(classId), int{kXMin}, int{kXMax}, int{kYMin}, int{kYMax});
   addCondition(fmt::format("{} IN ({})", result_ ? result_->shapeRowId : objectId(), candidates));
-  if (!result_ && !idSet_) candidates_ = candidates;
+  if (!result_ && !idSet_ && !hasClause) candidates_ = candidates;  // each batch would evaluate the clause again
 }
 
 // Adds a condition for each filter definition. Only XML definitions are supported.
@@ -437,15 +437,13 @@ std::string TableQuery::columns() const {
   return hasId ? fieldColumns_ : fmt::format("{}, {}.{}", fieldColumns_, table_, kRowId);
 }
 std::string TableQuery::select() const { return from((distinct_ ? "DISTINCT " : "") + columns()); }
-// Stepping through the ids is fastest, unless SQLite may find the rows of another condition with an index.
+// Steps through the ids instead of searching the spatial index.
 std::string TableQuery::selectAmongCandidates() const {
-  const std::string ids = fmt::format("vorn_ids(?{})", int{kIds}), test = " IN (" + candidates_ + ')';
-  const size_t place = rest_.find(test);
-  const bool isFirst = rest_.find(" AND ") > place;
+  const std::string test = " IN (" + candidates_ + ')';
   std::string sql = select();
-  const size_t rest = sql.size() - rest_.size(), table = rest - (source_.empty() ? table_ : source_).size();
-  sql.replace(rest + place, test.size(), isFirst ? " = vorn$id" : " IN (SELECT vorn$id FROM " + ids + ')');
-  return isFirst ? sql.insert(table, ids + " CROSS JOIN ") : sql;
+  const size_t table = sql.size() - rest_.size() - table_.size();
+  sql.replace(sql.find(test, table), test.size(), " = vorn$id");
+  return sql.insert(table, fmt::format("vorn_ids(?{}) CROSS JOIN ", int{kIds}));
 }
 std::string TableQuery::selectIds() const { return from(fmt::format("{}.{}", table_, kRowId)); }
 std::string TableQuery::count() const {
@@ -467,9 +465,7 @@ void TableQuery::bind(Statement& statement) const {
   statement.bindPointer(kTest, spatialTest_.get(), kTestPointer);
   statement.bind(kLimit, limit_);
   statement.bind(kOffset, offset_);
-  // Unlike the others, this fails if there is no such parameter.
-  if (comparedText_ && sqlite3_bind_parameter_count(statement.get()) >= kText)
-    statement.bindText(kText, *comparedText_);
+  if (comparedText_) statement.bindText(kText, *comparedText_);
   comparedNumberList_ = comparedNumbers_;
   bindIds(statement, kNumbers, comparedNumberList_);
 }

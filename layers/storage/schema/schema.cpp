@@ -350,12 +350,18 @@ vornFieldType typeOfContents(uint8_t contents) {
   return contents & kNumbers ? vornFieldTypeDouble : vornFieldTypeString;
 }
 
+// Returns SQL for the values of a column, without the nulls among the first rows.
+std::string selectValues(const char* column, const char* table) {
+  constexpr int kSearchedRows = 10'000;  // each search with a subquery does this, and a column may hold only nulls
+  return fmt::format("SELECT {0} FROM (SELECT {0} FROM {1} LIMIT {2}) WHERE {0} IS NOT NULL",
+                     quotedName(toUtf16(column)), quotedName(toUtf16(table)), kSearchedRows);
+}
+
 // Returns the type of a column that is declared as NUM. CREATE TABLE AS SELECT does that for shapes and GUIDs, too.
 vornFieldType typeOfNum(Connection& connection, const char* column, const char* table) {
   constexpr int kRows = 100;
   const std::string name = quotedName(toUtf16(column)), from = " FROM " + quotedName(toUtf16(table));
-  const uint8_t contents =
-      sampleContents(connection.prepare(fmt::format("SELECT {0}{1} WHERE {0} IS NOT NULL", name, from)), kRows).front();
+  const uint8_t contents = sampleContents(connection.prepare(selectValues(column, table)), kRows).front();
   if ((contents & kNumbers) || !(contents & (kTexts | kBlobs))) return vornFieldTypeDouble;
   if (contents & kTexts) return vornFieldTypeString;
   Statement blob = connection.prepare(fmt::format("SELECT {0}{1} WHERE typeof({0}) = 'blob'", name, from));
@@ -371,11 +377,10 @@ vornFieldType typeOfNum(Connection& connection, const char* column, const char* 
 
 // Returns the type of a column that another program has declared as DATE. Many store times in it, too.
 vornFieldType typeOfDate(Connection& connection, const char* column, const char* table) {
-  const std::string sql =
-      fmt::format("SELECT {0} FROM {1} WHERE {0} IS NOT NULL", quotedName(toUtf16(column)), quotedName(toUtf16(table)));
   // Each search with a subquery does this. It is slow only if large blobs come before the column.
   constexpr int kMilliseconds = 20;
-  const uint8_t dates = sampleContents(connection.prepare(sql), kSampledRows, kMilliseconds, datesOf).front();
+  const uint8_t dates =
+      sampleContents(connection.prepare(selectValues(column, table)), kSampledRows, kMilliseconds, datesOf).front();
   return (dates & kDays) && !(dates & kTimes) ? vornFieldTypeDateOnly : vornFieldTypeDate;
 }
 

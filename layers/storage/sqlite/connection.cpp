@@ -498,14 +498,14 @@ void Connection::onRolledBackBySqlite() noexcept {
     ignoreFailure([&] { addTakenBackRowids({}, *std::move(before)); });
 }
 
-// Rolls back, and records the rowid sequences so that restoreSequences can write them back. If the innermost change
-// cannot be rolled back by itself, the whole transaction is.
 int64_t Connection::nextFirstWrite() noexcept {
   constexpr int64_t kMostWrites = int64_t{1} << 38;  // more than a connection makes in a day of constant writing
   static std::atomic<int64_t> next;
   return next.fetch_add(kMostWrites);
 }
 
+// Rolls back, and records the rowid sequences so that restoreSequences can write them back. If the innermost change
+// cannot be rolled back by itself, the whole transaction is.
 void Connection::rollBack(std::optional<int64_t> writesBeforeChange) noexcept {
   ++rollbacks_;
   countReversal();

@@ -130,7 +130,7 @@ HRESULT RowStore::OnStored() noexcept {
   if (const auto held = entry<FeatureShape>().heldShape()) {
     static_cast<void>(entry<ShapeChanges>().cacheExtent(held.get()));
     if (hasNewShape) entry<ShapeChanges>().noteStored(held.get());
-    entry<ShapeChanges>().startWatching(held.get());
+    resetChangeMark(held.get());
   }
   return S_OK;
 }
