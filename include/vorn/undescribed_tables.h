@@ -4,8 +4,10 @@
 //
 // A field's type follows from the declared type of its column. Columns for numbers become BigInteger or Double fields.
 // A DATE column becomes a DateOnly field if its first values are days when the table is opened, otherwise a Date field.
-// SQLite declares no types for the computed columns of views, and not all for those of CREATE TABLE AS SELECT. Their
-// fields have the type of the values in the first rows: strings, numbers (mostly Double), shapes or blobs.
+// A TIME column becomes a TimeOnly field, or a Date field if one of its first values has a day. If a view unites
+// several tables, its fields have the types that they have in one of them. SQLite declares no types for the computed
+// columns of views, and not all for those of CREATE TABLE AS SELECT. Their fields have the type of the values in the
+// first rows: strings, numbers (mostly Double), shapes or blobs.
 //
 // String fields have no maximum length, because SQLite does not enforce the length that a column declares.
 //
@@ -16,7 +18,7 @@
 // - A date may have any form that SQLite's own date functions accept: a string with or without an offset from UTC, a
 //   Julian day, or the seconds since 1970. It is read as the date in UTC, and compared in where clauses like the string
 //   2024-05-31 12:00:00, or 2024-05-31 if the column holds only the day. If a later row of a DateOnly field holds a
-//   time, the time is read, but where clauses and copies ignore it.
+//   time, the time stays in the file, but rows, clauses and queries show only the day. TimeOnly fields ignore days.
 // - IWorkspace::ExecuteSQL converts nothing: its statements compare and change the values as they are stored.
 //
 // Any other value that does not fit its field fails with error::ValueTypeMismatch, and the message names the row and

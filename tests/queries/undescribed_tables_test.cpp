@@ -231,19 +231,27 @@ TEST_F(UndescribedTables, ColumnsWithoutATypeHaveThatOfTheirValues) {
   EXPECT_EQ(rowsOf(evaluate({u"Copied", u"*", u"Land = 1"})), "2,Elm,1,shape,25000000000000006");
 }
 
-// Other programs also store times in DATE columns.
-TEST_F(UndescribedTables, ADateColumnHoldsDaysUnlessItsFirstRowsHoldTimes) {
-  for (int number = 0; const auto& [values, type] : std::initializer_list<std::pair<const char*, vornFieldType>>{
-                           {"(NULL)", vornFieldTypeDate},
-                           {"('2024-05-31')", vornFieldTypeDateOnly},
-                           {"('2024-05-31'), ('2024-06-01 00:00:00')", vornFieldTypeDateOnly},
-                           {"(1717113600)", vornFieldTypeDateOnly},
-                           {"('2024-05-31'), ('2024-06-01T12:00Z')", vornFieldTypeDate},
-                           {"('2024-05-31 00:00:00')", vornFieldTypeDate},
-                           {"(1717156800)", vornFieldTypeDate}}) {
+// Other programs store both days and times in DATE and TIME columns.
+TEST_F(UndescribedTables, ADateColumnHasTheTypeOfItsFirstRows) {
+  const struct {
+    const char *declared, *values;
+    vornFieldType type;
+  } cases[] = {
+      {"date", "(NULL)", vornFieldTypeDate},
+      {"date", "('2024-05-31')", vornFieldTypeDateOnly},
+      {"date", "('2024-05-31'), ('2024-06-01 00:00:00')", vornFieldTypeDateOnly},
+      {"date", "(1717113600)", vornFieldTypeDateOnly},
+      {"date", "('2024-05-31'), ('2024-06-01T12:00Z')", vornFieldTypeDate},
+      {"date", "('2024-05-31 00:00:00')", vornFieldTypeDate},
+      {"date", "(1717156800)", vornFieldTypeDate},
+      {"TIME", "(NULL)", vornFieldTypeTimeOnly},
+      {"TIME", "('12:30'), ('00:00:00')", vornFieldTypeTimeOnly},
+      {"TIME", "('12:30'), ('2024-05-31 00:00')", vornFieldTypeDate},
+  };
+  for (int number = 0; const auto& [declared, values, type] : cases) {
     SCOPED_TRACE(values);
     const std::string name = "T" + std::to_string(++number);
-    execute(toUtf16("CREATE TABLE " + name + " (Day date)").c_str());
+    execute(toUtf16("CREATE TABLE " + name + " (Day " + declared + ")").c_str());
     execute(toUtf16("INSERT INTO " + name + " VALUES " + values).c_str());
     execute(toUtf16("CREATE VIEW Of" + name + " AS SELECT Day AS D FROM " + name).c_str());
     EXPECT_EQ(ask(*fieldOf(openTable(workspace, toUtf16(name).c_str()), u"Day"), &IField::get_Type), type);
@@ -259,13 +267,33 @@ TEST_F(UndescribedTables, ADayIsStoredAndFoundLikeThoseOfOtherPrograms) {
   insert(visits, {{}, u"2024-05-31"});
   EXPECT_EQ(count(visits, where(u"Day = '2024-05-31'")), 3);
   EXPECT_THAT(rowsIn(folder.file(), "SELECT count(*) FROM Visits WHERE Day = '2024-05-31'"), testing::ElementsAre("3"));
+}
 
-  execute(u"INSERT INTO Visits VALUES (9, '2024-05-31 12:00:00'), (10, 2460462)");
-  constexpr char kNoons[] = "9,2024-05-31 12:00:00;10,2024-05-31 12:00:00";
-  EXPECT_EQ(rowsOf(search(visits, where(u"ID > 8"))), kNoons);
-  EXPECT_EQ(rowsOf(search(visits, where(u"ID > (SELECT 8)"))), kNoons);
-  EXPECT_EQ(count(visits, where(u"Day = '2024-05-31'")), 5);
-  EXPECT_EQ(count(visits, where(u"Day = '2024-05-31' AND ID > (SELECT 8)")), 2);
+// While a query or table is open, the fields of others agree with it about what the column holds.
+TEST_F(UndescribedTables, AFieldOfDaysShowsDaysInAllSearches) {
+  execute(u"CREATE TABLE Visits (ID INTEGER PRIMARY KEY, Day DATE, N INTEGER)");
+  execute(u"INSERT INTO Visits VALUES (1, '2024-05-31', 5), (2, '2024-05-30', 5)");
+  const auto found = openQuery({u"Visits", u"ID", u"Day = '2024-05-31'"});
+  execute(u"INSERT INTO Visits VALUES (3, '2024-05-31 12:00:00', 5), (4, 2460462, 5)");
+  const auto visits = openTable(workspace, u"Visits");
+  EXPECT_EQ(rowsOf(search(found)), "1;3;4");
+  constexpr char kRows[] = "1,2024-05-31,5;3,2024-05-31,5;4,2024-05-31,5";
+  for (const char16_t* clause :
+       {u"Day = '2024-05-31'", u"Day = '2024-05-31' AND ID > (SELECT 0)", u"Day = (SELECT MAX(Day) FROM Visits)",
+        u"Day IN (SELECT Day FROM Visits WHERE ID = 3)"}) {
+    SCOPED_TRACE(toUtf8(clause));
+    EXPECT_EQ(rowsOf(search(visits, where(clause))), kRows);
+    EXPECT_EQ(rowsOf(evaluate({u"Visits", u"*", clause})), kRows);
+    EXPECT_EQ(rowsOf(search(openQuery({u"Visits"}), where(clause))), kRows);
+  }
+  for (const char16_t* tables : {u"Visits a JOIN Visits b USING (Day)", u"Visits a JOIN Visits b ON a.Day = b.Day"})
+    EXPECT_EQ(rowsOf(evaluate({tables, u"b.ID, b.Day, b.N", u"a.ID = 1"})), kRows);
+  EXPECT_EQ(rowsOf(evaluate({u"Visits", u"Day, COUNT(*)", u"", u"", u"GROUP BY Day"})), "2024-05-30,1;2024-05-31,3");
+
+  const auto row = getRow(visits, 3);
+  setValue(row, 2, 6);
+  ASSERT_EQ(row->Store(), S_OK) << lastError();
+  EXPECT_THAT(rowsIn(folder.file(), "SELECT Day FROM Visits WHERE N = 6"), testing::ElementsAre("2024-05-31 12:00:00"));
 }
 
 TEST_F(UndescribedTables, CopiesAcceptTheValuesThatSqlDoesNotCheck) {

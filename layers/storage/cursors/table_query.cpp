@@ -50,8 +50,8 @@ void passes(sqlite3_context* context, int, sqlite3_value** values) {
 
 // Gives a date in a column of another program the form in which the engine stores it, so that it compares like the
 // value of a row. A day without a time stays as it is, because clauses name it like that. The second argument is the
-// type of the field. With a third one, the value keeps the time or the day that such a field lacks.
-void formatDate(sqlite3_context* context, int count, sqlite3_value** values) {
+// type of the field.
+void formatDate(sqlite3_context* context, int, sqlite3_value** values) {
   constexpr int kDayLength = std::string_view("2024-05-31").size();
   const auto type = static_cast<vornFieldType>(sqlite3_value_int(values[1]));
   const int length = sqlite3_value_type(values[0]) == SQLITE_TEXT ? sqlite3_value_bytes(values[0]) : -1;
@@ -60,8 +60,7 @@ void formatDate(sqlite3_context* context, int count, sqlite3_value** values) {
   const HRESULT result = guard([&] {
     const std::optional<double> date = dateOf(values[0], type);
     if (!date) return sqlite3_result_value(context, values[0]);
-    const bool isWhole = count == 2 || dateForField(*date, type) == *date;
-    const std::string text = sqlDate(*date, isWhole ? type : vornFieldTypeDate);
+    const std::string text = sqlDate(*date, type);
     sqlite3_result_text64(context, text.data(), text.size(), SQLITE_TRANSIENT, SQLITE_UTF8);
   });
   if (failed(result)) sqlite3_result_error_nomem(context);
@@ -476,8 +475,6 @@ void registerSearchFunctions(sqlite3* database) {
   if (sqlite3_create_function_v2(database, "vorn_passes", 2, SQLITE_UTF8 | SQLITE_DIRECTONLY, nullptr, passes, nullptr,
                                  nullptr, nullptr) ||
       sqlite3_create_function_v2(database, "vorn_date", 2, SQLITE_UTF8 | SQLITE_DETERMINISTIC, nullptr, formatDate,
-                                 nullptr, nullptr, nullptr) ||
-      sqlite3_create_function_v2(database, "vorn_date", 3, SQLITE_UTF8 | SQLITE_DETERMINISTIC, nullptr, formatDate,
                                  nullptr, nullptr, nullptr))
     throw std::bad_alloc();
 }

@@ -101,8 +101,7 @@ std::string selectWithDates(const TableSchema& table, std::span<const std::u16st
     if (read && holdsBytes(field) && !read->contains(field.name)) {
       sql += "NULL AS " + field.sqlName;
     } else if (field.holdsForeignDates()) {
-      // The statement may also return the value, so it must be whole.
-      sql += fmt::format("vorn_date({0}, {1}, 1) AS {0}", field.sqlName, int{field.type});
+      sql += dateSql(field, field.sqlName) + " AS " + field.sqlName;
     } else {
       sql += field.sqlName;
     }
@@ -226,6 +225,14 @@ std::string NamedTables::with(std::u16string_view sql) const {
     result += fmt::format("{}{} AS {}MATERIALIZED ({})", result.empty() ? "WITH " : ", ", table->sqlName,
                           areCopied ? "" : "NOT ", selectWithDates(*table, rowIds, read));
   return result + ' ';
+}
+
+std::vector<TypeOfDates> NamedTables::typesOfDates() const {
+  std::vector<TypeOfDates> types;
+  for (const TableSchema* table : hidden_)
+    for (const FieldSchema& field : table->fields)
+      if (field.typeOfDates) types.push_back(field.typeOfDates);
+  return types;
 }
 
 }  // namespace vorn::storage

@@ -36,6 +36,7 @@ class NamedTables {
   // Returns the common table expressions for a statement that contains this SQL, or an empty string. They precede its
   // SELECT.
   std::string with(std::u16string_view sql) const;
+  std::vector<TypeOfDates> typesOfDates() const;
   // Returns an empty schema if there is no such table.
   const TableSchema& schemaOf(const std::u16string& table);
 

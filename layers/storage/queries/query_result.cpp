@@ -68,12 +68,12 @@ QuerySchema QueryResult::describe(const QuerySchema* earlier) const {
 
 const std::shared_ptr<const QuerySchema>& QueryResult::currentSchema() {
   if (const auto mark = connection().schemaMark(); mark != schemaMark_) {
-    QuerySchema latest = describe(schema_.get());
+    const QuerySchema latest = describe(schema_.get());
     const bool isCurrent = schema_->isCurrent(latest);
     if (!isCurrent || schema_->with != latest.with) {
-      std::string with = latest.with;
-      QuerySchema next = isCurrent ? *schema_ : std::move(latest);
-      next.with = std::move(with);
+      QuerySchema next = isCurrent ? *schema_ : latest;
+      next.with = latest.with;
+      next.typesOfDates = latest.typesOfDates;
       schema_ = std::make_shared<const QuerySchema>(std::move(next));
       lookup_ = nullptr;
     }

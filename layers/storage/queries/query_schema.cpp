@@ -92,6 +92,7 @@ class QueryDescriber {
     if (sqlite3_column_count(rows.get()) != std::ssize(items_)) throw Failure(error::InvalidSql, toUtf16(select));
     for (int column = 0; column < std::ssize(items_); ++column) addField(rows, column);
     schema_.with = names_.with(toUtf16(select));
+    schema_.typesOfDates = names_.typesOfDates();
     if (!schema_.with.empty()) rows = prepareReading(schema_.with + select);
     inferTypes(rows);
     placeFields(select);

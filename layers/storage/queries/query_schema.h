@@ -31,10 +31,11 @@ struct QuerySchema : TableSchema {
     std::u16string qualifier;
     std::u16string column;  // empty for an expression or a renamed column
   };
-  std::vector<Origin> origins;  // one for each field
-  std::vector<int> inferred;    // the fields whose type was inferred from the values that the query returned
-  std::string with;             // see NamedTables
-  std::string condition;        // empty if there is none
+  std::vector<Origin> origins;            // one for each field
+  std::vector<int> inferred;              // the fields whose type was inferred from the values that the query returned
+  std::string with;                       // see NamedTables
+  std::vector<TypeOfDates> typesOfDates;  // of the tables that `with` reads
+  std::string condition;                  // empty if there is none
   bool hasQualifiedNames = false;
   int32_t timeLimit = 0;  // of the query; see IClauseTimeLimit
 

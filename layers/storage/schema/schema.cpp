@@ -316,7 +316,7 @@ uint8_t contentOf(sqlite3_stmt* row, int column) {
   }
 }
 
-// What a column for dates holds, as a set of flags.
+// What a column that is declared as DATE holds, as a set of flags.
 constexpr uint8_t kDays = 1, kMidnights = 2, kTimes = 4;
 
 uint8_t datesOf(sqlite3_stmt* row, int column) {
@@ -326,6 +326,12 @@ uint8_t datesOf(sqlite3_stmt* row, int column) {
   if (!date) return 0;
   if (dateForField(*date, vornFieldTypeDateOnly) != *date) return kTimes;
   return sqlite3_value_type(value) == SQLITE_TEXT && sqlite3_value_bytes(value) > kDayLength ? kMidnights : kDays;
+}
+
+// Returns kDays for a value in a TIME column that has a day, too.
+uint8_t daysOf(sqlite3_stmt* row, int column) {
+  const std::optional<double> date = dateOf(sqlite3_column_value(row, column), vornFieldTypeTimeOnly);
+  return date && dateForField(*date, vornFieldTypeTimeOnly) != *date ? kDays : 0;
 }
 
 // Returns what each column of the result holds in the first rows.
@@ -375,13 +381,19 @@ vornFieldType typeOfNum(Connection& connection, const char* column, const char* 
   }
 }
 
-// Returns the type of a column that another program has declared as DATE. Many store times in it, too.
-vornFieldType typeOfDate(Connection& connection, const char* column, const char* table) {
-  // Each search with a subquery does this. It is slow only if large blobs come before the column.
-  constexpr int kMilliseconds = 20;
-  const uint8_t dates =
-      sampleContents(connection.prepare(selectValues(column, table)), kSampledRows, kMilliseconds, datesOf).front();
-  return (dates & kDays) && !(dates & kTimes) ? vornFieldTypeDateOnly : vornFieldTypeDate;
+// Returns the type of a column that another program has declared as DATE or TIME. Many store both in either.
+TypeOfDates typeOfDates(Connection& connection, const char* column, const char* table, vornFieldType declared) {
+  constexpr int kMilliseconds = 20;  // enough, unless large blobs come before the column
+  auto& known = connection.typesOfDates()[{table, column, declared}];
+  if (TypeOfDates type = known.lock()) return type;
+  const bool isTime = declared == vornFieldTypeTimeOnly;
+  const uint8_t dates = sampleContents(connection.prepare(selectValues(column, table)), kSampledRows, kMilliseconds,
+                                       isTime ? daysOf : datesOf)
+                            .front();
+  const bool isDeclared = isTime ? !dates : (dates & kDays) && !(dates & kTimes);
+  const auto type = std::make_shared<const vornFieldType>(isDeclared ? declared : vornFieldTypeDate);
+  known = type;
+  return type;
 }
 
 // Describes a table or view that the system tables do not. A view's columns keep the types of the tables that it shows.
@@ -418,8 +430,10 @@ std::vector<FieldSchema> describeColumns(Connection& connection, std::u16string_
       // Only AddField declares a column like DATE TEXT.
       if (!declared.ends_with(" TEXT")) {
         field.type = foreignType(field.type);
-        if (field.type == vornFieldTypeDateOnly)
-          field.type = table ? typeOfDate(connection, origin, table) : vornFieldTypeDate;
+        if (field.type == vornFieldTypeDateOnly || field.type == vornFieldTypeTimeOnly) {
+          if (table) field.typeOfDates = typeOfDates(connection, origin, table, field.type);
+          field.type = table ? *field.typeOfDates : vornFieldTypeDate;
+        }
       }
       if (table && declared == "NUM") field.type = typeOfNum(connection, origin, table);
       if (field.type == vornFieldTypeBlob && (!table || declared.empty()) && untyped == UntypedColumns::Inferred) {

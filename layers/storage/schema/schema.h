@@ -35,6 +35,7 @@ struct FieldSchema {
   // empty.
   std::u16string numericColumnType;
   ColumnComparison comparison = ColumnComparison::ByType;
+  TypeOfDates typeOfDates;  // set for another program's DATE or TIME column
   std::u16string domain;
   Variant defaultValue;  // VT_EMPTY if there is no default
   std::string sqlName;   // the quoted name

@@ -17,6 +17,7 @@
 #include "core/errors.h"
 #include "core/schema/field_types.h"
 #include "core/schema/guid_braces.h"
+#include "core/schema/stored_values.h"
 #include "core/sql/sql_values.h"
 #include "framework/text/ascii.h"
 #include "framework/text/utf8.h"
@@ -159,7 +160,7 @@ std::optional<double> dateOfTimestamp(std::string_view text) {
 bool readDate(sqlite3_value* value, vornFieldType type, VARIANT& slot) {
   const std::optional<double> date = dateOf(value, type);
   setType(slot, date ? VT_DATE : VT_NULL);
-  if (date) slot.date = *date;
+  if (date) slot.date = dateForField(*date, type);
   return date || textOf(value)->empty();
 }
 
