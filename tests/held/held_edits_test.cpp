@@ -4,6 +4,7 @@
 #include "feature_edits/edited_classes.h"
 #include "framework/cloning/cloning.h"
 #include "platform/values/variant.h"
+#include "storage/listeners.h"
 #include "support/full_disk.h"
 
 namespace vorn::stored {
@@ -157,6 +158,53 @@ TEST_P(HeldEditsTest, TheFeaturesOwnGeometryStaysItsOwnAfterAnUndo) {
   ASSERT_EQ(pipe->Store(), S_OK) << lastError();
   EXPECT_EQ(pointsOf(shared), (Points{{10, 0}, {60, 0}}));
   EXPECT_EQ(pointsOf(shapeOf(pipe)), (Points{{0, 0}, {50, 0}}));
+}
+
+// A client gets the geometry before, during or after an edit that is then undone, or that fails, and changes it later.
+TEST_P(HeldEditsTest, AnEditMakesTheFeaturesOwnGeometry) {
+  const auto pipes = features(u"Pipes", vornGeometryPolyline);
+  const auto session = query<IWorkspaceEdit>(workspace);
+  using Edit = std::function<HRESULT(const Ref<IFeature>& pipe)>;
+  const std::pair<const char*, Edit> edits[] = {
+      {"Move", [&](const auto& pipe) { return move({pipe}, 10); }},
+      {"Rotate",
+       [&](const auto& pipe) {
+         return query<IFeatureEdit>(pipe)->RotateRowSet(setOf(Rows{pipe}).get(), point(0, 0).get(), 1);
+       }},
+      {"Split", [&](const auto& pipe) { return split(pipe, point(50, 0)); }},
+  };
+  for (const auto& [name, edit] : edits) {
+    SCOPED_TRACE(name);
+    const auto pipe = place(pipes, line({{0, 0}, {100, 0}}));
+    Ref<IGeometry> shape;
+    {
+      const RowListener listener(pipes, [&](char, IObject& row) {
+        if (sameObject(&row, pipe.get())) shape = shapeOf(pipe);
+      });
+      check(session->StartEditing());
+      check(session->StartEditOperation());
+      ASSERT_EQ(edit(pipe), S_OK) << lastError();
+      check(session->StopEditOperation());
+    }
+    ASSERT_TRUE(shape);
+    EXPECT_EQ(shapeOf(pipe), shape);
+    check(session->UndoEditOperation());
+    setValue(pipe, kCode, u"mine");
+    ASSERT_EQ(pipe->Store(), S_OK) << lastError();
+    check(query<ITransform2D>(shape)->Move(vectorOf(7, 0).get()));
+    ASSERT_EQ(pipe->Store(), S_OK) << lastError();
+    EXPECT_EQ(pointsOf(shapeOf(getRow(pipes, oidOf(pipe)))), (Points{{7, 0}, {107, 0}}));
+    check(session->StopEditing(VARIANT_TRUE));
+  }
+
+  const auto pipe = place(pipes, line({{0, 0}, {100, 0}})), gone = place(pipes, line({{0, 0}, {1, 0}}));
+  const auto shape = shapeOf(pipe);
+  reshape(featureAt(seenElsewhere(u"Pipes"), oidOf(pipe)), line({{0, 0}, {200, 0}}));
+  check(featureAt(seenElsewhere(u"Pipes"), oidOf(gone))->Delete());
+  EXPECT_EQ(move({pipe, gone}, 10), error::RowNotFound);
+  check(query<ITransform2D>(shape)->Move(vectorOf(7, 0).get()));
+  ASSERT_EQ(pipe->Store(), S_OK) << lastError();
+  EXPECT_EQ(pointsOf(shapeOf(getRow(pipes, oidOf(pipe)))), (Points{{7, 0}, {207, 0}}));
 }
 
 // The ids of such rows and tables are given to others if a full disk has prevented the workspace from reserving them.

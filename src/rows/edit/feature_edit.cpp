@@ -132,13 +132,6 @@ class WorkingSet {
   std::vector<Ref<IUnknown>> members_;
 };
 
-// Returns null for a host's row.
-Feature* implementationOfRow(IUnknown* object) noexcept {
-  for (const Guid& rowClass : {CLSID_Feature, CLSID_Object, CLSID_Row, CLSID_CoverageAnnotationFeature})
-    if (Feature* const found = implementationOf<Feature>(object, rowClass)) return found;
-  return nullptr;
-}
-
 // Changes the shapes in memory. `area` may be null.
 template <class Edit>
 void changeShapes(ISet& features, const Edit& edit, IRedrawArea* area, SavedRows& before) {
@@ -161,7 +154,7 @@ void changeShapes(ISet& features, const Edit& edit, IRedrawArea* area, SavedRows
     if (isForeign) check(shape->Project(system.get()));
     check(movable ? edit.change(*movable) : E_NOINTERFACE);
     if (isForeign) check(shape->Project(own.get()));
-    check(feature->putref_Shape(shape.get()));
+    check(putOwnShape(*feature, shape.get()));
     if (area) static_cast<void>(area->AddGeometry(shape.get()));
   }
   check(features.Reset());

@@ -27,4 +27,16 @@ Feature::~Feature() {
   static_cast<void>(ClearValues());
 }
 
+Feature* implementationOfRow(IUnknown* object) noexcept {
+  for (const Guid& rowClass : {CLSID_Feature, CLSID_Object, CLSID_Row, CLSID_CoverageAnnotationFeature})
+    if (Feature* const found = implementationOf<Feature>(object, rowClass)) return found;
+  return nullptr;
+}
+
+HRESULT putOwnShape(IFeature& feature, IGeometry* shape) noexcept {
+  RETURN_IF_FAILED(feature.putref_Shape(shape));
+  if (Feature* const row = implementationOfRow(&feature)) row->adoptShape();
+  return S_OK;
+}
+
 }  // namespace vorn

@@ -56,4 +56,9 @@ class Feature
   const RowKind kind_;
 };
 
+// Returns null for a host's row.
+Feature* implementationOfRow(IUnknown* object) noexcept;
+// Like IFeature::putref_Shape, for a shape that nobody else holds.
+HRESULT putOwnShape(IFeature& feature, IGeometry* shape) noexcept;
+
 }  // namespace vorn

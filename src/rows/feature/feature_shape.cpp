@@ -22,7 +22,7 @@ HRESULT FeatureShape::getShape(IGeometry** shape) noexcept {
   if (!held) return S_OK;
   auto& changes = entry<ShapeChanges>();
   RETURN_IF_FAILED(changes.cacheExtent(held.get()));
-  if (!changes.isWatched(held.get())) changes.handOut(held.get());
+  changes.onHandedOut(held.get());
   return answer(shape, held);
 }
 
@@ -66,7 +66,7 @@ HRESULT FeatureShape::SetShape(IGeometry* shape) noexcept {
     static_cast<void>(entry<ValueAccess>().replaceValue(field_, *slot_, Variant(before)));
     return chainError<IFeatureBuffer>(updated);
   }
-  entry<ShapeChanges>().setWatched(shape);
+  entry<ShapeChanges>().onPut(heldShape().get());
   if (const auto holder = query<IRedrawAreaHolder>(record().owner()); holder && shape) {
     Ref<IRedrawArea> area;
     if (succeeded(holder->get_RedrawArea(area.out())) && area) static_cast<void>(area->AddGeometry(shape));

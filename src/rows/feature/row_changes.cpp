@@ -150,17 +150,21 @@ HRESULT ShapeChanges::PutShapeBeforeChange(IGeometry* stored) noexcept {
   });
 }
 
-void ShapeChanges::startWatching(IGeometry* shape) noexcept {
+void ShapeChanges::onHandedOut(IGeometry* shape) noexcept {
+  if (shape == state_.watched) return;
   resetChangeMark(shape);
-  watchedShape_ = shape;
+  state_.watched = shape;
+  state_.isOwn = true;
 }
 
 bool ShapeChanges::assignOwn(const VARIANT& stored) noexcept {
   const auto held = entry<FeatureShape>().heldShape();
-  const auto target = held.get() == ownShape_ ? query<IClone>(held) : nullptr;
+  const auto target = state_.isOwn && held.get() == state_.watched ? query<IClone>(held) : nullptr;
   const auto source = query<IClone>(objectIn<IGeometry>(stored));
   if (!target || !source || failed(keepingErrorInfo([&] { return target->Assign(source.get()); }))) return false;
   resetChangeMark(held.get());
+  extent_ = {};
+  state_.storedExtent.reset();
   return true;
 }
 

@@ -101,32 +101,41 @@ class ShapeChanges : public FeatureEntry<ShapeChanges, IFeatureChanges, IFeature
 
   // Caches the shape's extent unless one is cached already. Call it before the shape can change.
   HRESULT cacheExtent(IGeometry* shape) noexcept { return extent_.IsEmpty() ? readExtent(shape, extent_) : S_OK; }
-  void clearExtent() noexcept {
-    extent_ = {};
-    storedExtent_.reset();
-  }
   // Notes the extent of a changed shape that the row object has just stored.
-  void noteStored(IGeometry* shape) noexcept { static_cast<void>(readExtent(shape, storedExtent_.emplace())); }
-  const std::optional<WKSEnvelope>& storedExtent() const noexcept { return storedExtent_; }
-  void restoreStoredExtent(const std::optional<WKSEnvelope>& extent) noexcept { storedExtent_ = extent; }
+  void noteStored(IGeometry* shape) noexcept { static_cast<void>(readExtent(shape, state_.storedExtent.emplace())); }
 
-  // Clears the shape's change mark, so that only later modifications count as changes.
-  void startWatching(IGeometry* shape) noexcept;
-  // The same for a shape that was read from the table, when a caller gets it.
-  void handOut(IGeometry* shape) noexcept {
-    startWatching(shape);
-    ownShape_ = shape;
+  // Must be called when a caller gets the shape. Clears the change mark of one that was read from the table, so that
+  // only later modifications count as changes.
+  void onHandedOut(IGeometry* shape) noexcept;
+  // Must be called when a caller has put the shape into the feature. Its change mark stays as it is.
+  void onPut(const IGeometry* shape) noexcept {
+    if (shape == state_.watched) return;
+    state_.watched = shape;
+    state_.isOwn = false;
   }
-  // Like startWatching, but keeps the change mark.
-  void setWatched(const IGeometry* shape) noexcept {
-    watchedShape_ = shape;
-    if (shape != ownShape_) ownShape_ = nullptr;
-  }
-  bool isWatched(const IGeometry* shape) const noexcept { return shape == watchedShape_; }
-  // Gives the shape that callers have got from here the coordinates of a stored one, so that their later changes of it
-  // still change the feature. Returns false if the stored shape must replace it: a shape that a caller has put into the
-  // feature may also be in others.
+  // The caller was an edit, which has made the shape for this feature alone.
+  void adoptShape() noexcept { state_.isOwn = true; }
+  // Takes a stored shape over. If it returns true, the feature's own shape has got the coordinates, so that later
+  // changes by callers who hold it still change the feature. Otherwise the stored shape must replace it: a shape that a
+  // caller has put into the feature may also be in others.
   bool assignOwn(const VARIANT& stored) noexcept;
+  // Must be called when the row gets other values.
+  void forgetShape() noexcept {
+    extent_ = {};
+    state_ = {};
+  }
+
+  struct State {
+    // The extent of the shape as this row object has stored it last, if it has. It is empty if it is not known.
+    std::optional<WKSEnvelope> storedExtent;
+    // The shape that callers may hold, whose change mark get_Shape must not clear again. The pointer is non-owning and
+    // is only compared.
+    const IGeometry* watched = nullptr;
+    bool isOwn = false;  // no caller has put it into the feature
+  };
+  // For a change that may be rolled back.
+  const State& shapeState() const noexcept { return state_; }
+  void restoreShapeState(const State& saved) noexcept { state_ = saved; }
 
  private:
   // Returns the shape's extent in the table's spatial reference. Leaves `extent` empty if that cannot represent it.
@@ -135,12 +144,7 @@ class ShapeChanges : public FeatureEntry<ShapeChanges, IFeatureChanges, IFeature
   // The extent of the shape before any change, or empty. Tables use it to find what to redraw or reindex,
   // so it is in the table's spatial reference.
   WKSEnvelope extent_;
-  // The extent of the shape as this row object has stored it last, if it has. It is empty if it is not known.
-  std::optional<WKSEnvelope> storedExtent_;
-  // The shape that callers may hold, whose change mark get_Shape must not clear again. The pointer is
-  // non-owning and is only compared.
-  const IGeometry* watchedShape_ = nullptr;
-  const IGeometry* ownShape_ = nullptr;  // the same, but null if a caller has put the shape into the feature
+  State state_;
 };
 
 // Projects a stored shape into the coordinate system of the one that it replaces, which a search may have chosen.

@@ -88,7 +88,7 @@ HRESULT RowRecord::ClearValues() noexcept {
   for (RowValueSlot& slot : std::span(slots_, slotCount_)) releaseValue(slot.value);
   // A recycled row must not carry the change history over to its next record.
   entry<RowChanges>().clearOriginalValues();
-  entry<ShapeChanges>().clearExtent();
+  entry<ShapeChanges>().forgetShape();
   return S_OK;
 }
 

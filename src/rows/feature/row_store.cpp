@@ -259,11 +259,10 @@ void RowStore::takeOver(IRow& stored, Purpose purpose) {
         slot->changed = 1;
         continue;
       }
-      // An edit replaces the shape in any case.
-      const bool isKept = index == shapeField && purpose == Purpose::Store && entry<ShapeChanges>().assignOwn(value);
-      if (!isKept) std::swap(slot->value, static_cast<VARIANT&>(value));
       changes.forgetStored(index);
-      if (index == shapeField) entry<ShapeChanges>().clearExtent();
+      if (index == shapeField && entry<ShapeChanges>().assignOwn(value)) continue;
+      std::swap(slot->value, static_cast<VARIANT&>(value));
+      if (index == shapeField) entry<ShapeChanges>().forgetShape();
     }
   } catch (...) {
     changes.restoreOriginals(std::move(before));  // so that the next call repeats all changes
@@ -291,7 +290,7 @@ bool RowStore::hasOtherShape(IRow& stored) {
   }
   WKSEnvelope before, now;
   check(entry<ShapeChanges>().get_CachedExtent(&before));
-  before = entry<ShapeChanges>().storedExtent().value_or(before);
+  before = entry<ShapeChanges>().shapeState().storedExtent.value_or(before);
   if (before.IsEmpty()) return false;
   const auto geometry = objectIn<IGeometry>(shape);
   if (const auto bounds = query<IEnvelopeQuery>(geometry)) check(bounds->QueryWKSEnvelope(&now));

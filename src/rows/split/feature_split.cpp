@@ -151,11 +151,11 @@ class FeatureSplit {
 
   // The feature projects and snaps the piece, so it needs no further preparation.
   void putPiece(IFeature& feature, IGeometry& piece) {
-    const HRESULT result = feature.putref_Shape(&piece);
+    const HRESULT result = putOwnShape(feature, &piece);
     if (result != error::GeometryHasNullZ) return check(result);
     SetErrorInfo(0, nullptr);  // the failure is handled here
     fillMissingZs(piece, *whole_);
-    check(feature.putref_Shape(&piece));
+    check(putOwnShape(feature, &piece));
   }
 
   // Undoes as much of the split as it can. Failures are ignored here, because the caller gets the original error.

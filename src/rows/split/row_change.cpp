@@ -9,7 +9,7 @@ namespace vorn {
 SavedRow::SavedRow(Feature& row)
     : row_(&row),
       originals_(row.originals()),
-      storedExtent_(row.storedExtent()),
+      shape_(row.shapeState()),
       wasNew_(row.isNew()),
       wasDeleted_(row.isDeleted()) {
   slots_.reserve(row.fieldCount());
@@ -25,8 +25,7 @@ void SavedRow::restore() noexcept {
     ++saved;
   });
   row_->restoreOriginals(std::move(originals_));
-  row_->restoreStoredExtent(storedExtent_);
-  row_->setWatched(row_->heldShape().get());
+  row_->restoreShapeState(shape_);
   row_->setNew(wasNew_);
   if (!wasDeleted_) static_cast<void>(row_->ClearDeleted());
   // The table takes the row for stored since it was first written, so the row needs a new ObjectID.

@@ -26,7 +26,7 @@ class SavedRow {
   Feature* row_;
   std::vector<SavedSlot> slots_;  // in the order of RowRecord::forEachSlot
   RowChanges::Originals originals_;
-  std::optional<WKSEnvelope> storedExtent_;
+  ShapeChanges::State shape_;
   bool wasNew_, wasDeleted_;
 };
 
