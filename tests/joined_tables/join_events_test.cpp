@@ -106,6 +106,40 @@ TEST_P(JoinEvents, FieldsAreTakenOverBeforeListenersAreNotified) {
   EXPECT_EQ(rowsOf(search(joined)), "1,a,1,null,a,7");
 }
 
+// The fields of the second table have numbers then.
+TEST_P(JoinEvents, NameTheFieldsOfTablesWithTheSameName) {
+  const auto others = newKeyedTable(newWorkspace(folder.file("others.db"), GetParam().kind), u"Trees");
+  const auto joined = openJoin(relate(others, trees), options);
+  JoinOptions codes = options;
+  codes.targetColumns = u"Code";
+  const auto narrow = openJoin(relate(others, trees), codes);
+  std::string log, narrowLog;
+  const auto listenInto = [](std::string& log) {
+    return [&log](char event, std::u16string_view field) {
+      if (event != '*') log += event + toUtf8(field) + " ";
+    };
+  };
+  const SchemaListener listener(joined, listenInto(log)), other(narrow, listenInto(narrowLog));
+  for (const auto& table : {others, trees}) {
+    check(table->DeleteField(fieldOf(table, u"Note").get()));
+    check(table->AddField(newField(u"Area", vornFieldTypeInteger).get()));
+  }
+  EXPECT_EQ(log, "-Trees.Note_1 +Trees.Area -Trees.Note +Trees.Area_1 ");
+  EXPECT_EQ(narrowLog, "-Trees.Note_1 +Trees.Area -Trees.Note +Trees.Area ") << "without the fields of the other table";
+}
+
+// It is notified before the join, and looks at its fields.
+TEST_P(JoinEvents, AreSentAfterAnotherListenerHasUsedTheJoin) {
+  Ref<ITable> joined;
+  const SchemaListener first(parks, [&](char, std::u16string_view) { EXPECT_TRUE(ask(*joined, &ITable::get_Fields)); });
+  joined = openJoin(relationship, options);
+  std::string log;
+  const SchemaListener listener(joined, [&](char event, std::u16string_view field) { log += event + toUtf8(field); });
+  check(parks->AddField(newField(u"Area", vornFieldTypeInteger).get()));
+  check(parks->DeleteField(fieldOf(parks, u"Area").get()));
+  EXPECT_EQ(log, "+Parks.Area*-Parks.Area*");
+}
+
 TEST_P(JoinEvents, AListenerMayReleaseTheTable) {
   addRows(parks, {u"a"});
   addRows(trees, {u"a"});

@@ -11,15 +11,19 @@
 
 namespace vorn::joins {
 
-std::u16string joinedNameOf(const JoinSettings& join, std::u16string_view sourceField) {
-  const int32_t position = positionOf(*join.fields, fieldIndexOf(*join.fields->ofSource, sourceField));
-  return position < 0 ? QualifyFieldName(join.source.get(), sourceField)
-                      : ask(*fieldAt(*join.fields->fields, position), &IField::get_Name).str();
+std::u16string joinedNameOf(const JoinSettings& join, ITable& table, std::u16string_view field) {
+  const bool isSource = &table == join.source.get();
+  const int32_t index = fieldIndexOf(isSource ? *join.fields->ofSource : *join.fields->ofDestination, field);
+  const int32_t position =
+      index < 0 ? -1 : positionOf(*join.fields, isSource ? index : join.fields->sourceFieldCount + index);
+  if (position >= 0) return ask(*fieldAt(*join.fields->fields, position), &IField::get_Name).str();
+  return numberedName(QualifyFieldName(&table, field),
+                      [&](const std::u16string& name) { return fieldIndexOf(*join.fields->fields, name) >= 0; });
 }
 
 std::u16string oidFieldNameOf(const JoinSettings& join) {
   if (!join.hasObjectIds) return {};
-  return joinedNameOf(join, ask(*join.source, &ITable::get_OIDFieldName).view());
+  return joinedNameOf(join, *join.source, ask(*join.source, &ITable::get_OIDFieldName).view());
 }
 
 int32_t findJoinedField(const JoinSettings& join, std::u16string_view name) {

@@ -35,8 +35,9 @@ struct JoinSettings {
 
 // The functions throw on a failure.
 
-// Returns the name that a field of the source has in the joined table, or would have if that did not leave it out.
-std::u16string joinedNameOf(const JoinSettings& join, std::u16string_view sourceField);
+// Returns the name that a field of the source or of the destination has in the joined table, or would have if that did
+// not leave it out.
+std::u16string joinedNameOf(const JoinSettings& join, ITable& table, std::u16string_view field);
 // Returns the name of the joined table's ObjectID field, or an empty string if it has none.
 std::u16string oidFieldNameOf(const JoinSettings& join);
 

@@ -76,8 +76,8 @@ std::vector<int32_t> keepOrder(JoinedFields& joined, const JoinedFields& earlier
   return kept;
 }
 
-// Tables of two workspaces may have the same name, so a repeated name gets a number. `kept` are the positions that the
-// first fields had in `earlier`: they keep their numbers, so that no name leads to another field than before.
+// `kept` are the positions that the first fields had in `earlier`: they keep their numbers, so that no name leads to
+// another field than before.
 std::vector<std::u16string> numberNames(const JoinedFields& joined, const JoinedFields* earlier,
                                         const std::vector<int32_t>& kept) {
   std::vector<std::u16string> names(joined.map.size());
@@ -87,14 +87,20 @@ std::vector<std::u16string> numberNames(const JoinedFields& joined, const Joined
       taken.insert(names[i] = ask(*fieldAt(*earlier->fields, kept[i]), &IField::get_Name).str());
   for (size_t i = 0; i < names.size(); ++i) {
     if (!names[i].empty()) continue;
-    names[i] = joined.qualifiedNames[i];
-    for (int number = 1; !taken.insert(names[i]).second; ++number)
-      names[i] = joined.qualifiedNames[i] + u'_' + toUtf16(std::to_string(number));
+    names[i] = numberedName(joined.qualifiedNames[i], [&](const auto& name) { return taken.contains(name); });
+    taken.insert(names[i]);
   }
   return names;
 }
 
 }  // namespace
+
+std::u16string numberedName(const std::u16string& qualified,
+                            const std::function<bool(const std::u16string& name)>& isTaken) {
+  std::u16string name = qualified;
+  for (int number = 1; isTaken(name); ++number) name = qualified + u'_' + toUtf16(std::to_string(number));
+  return name;
+}
 
 int32_t positionOf(const JoinedFields& joined, int32_t origin) {
   const auto found = std::ranges::find(joined.map, origin);

@@ -1,6 +1,7 @@
 // The fields of a joined table, and where their values come from.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -26,6 +27,10 @@ struct JoinedFields {
   std::vector<std::u16string> qualifiedNames = {};  // of the fields, without the numbers of repeated names
   std::u16string sourceName, destinationName;
 };
+
+// Tables of two workspaces may have the same name, so a repeated name gets a number.
+std::u16string numberedName(const std::u16string& qualified,
+                            const std::function<bool(const std::u16string& name)>& isTaken);
 
 // Returns the position of the field with this entry in the map, or -1.
 int32_t positionOf(const JoinedFields& joined, int32_t origin);

@@ -67,7 +67,7 @@ HRESULT JoinFeatureClass::get_ShapeFieldName(BSTR* name) noexcept {
   return produce<IFeatureClass>(name, [&] {
     const joins::JoinSettings& settings = requireJoin();
     const BString own = ask(*queryOrThrow<IFeatureClass>(settings.source), &IFeatureClass::get_ShapeFieldName);
-    return joins::joinedNameOf(settings, own.view());
+    return joins::joinedNameOf(settings, *settings.source, own.view());
   });
 }
 

@@ -1,6 +1,5 @@
 #include "joins/table/join_events.h"
 
-#include "joins/join/field_names.h"
 #include "joins/table/rel_query_table.h"
 #include "platform/or_throw.h"
 
@@ -24,24 +23,27 @@ class RQTSchemeChangeLister final : public Implements<RQTSchemeChangeLister, IOb
     joined_ = nullptr;
   }
 
-  HRESULT OnAddField(BSTR name) noexcept override { return onFieldChange(&IObjectClassSchemaEvents::OnAddField, name); }
-  HRESULT OnDeleteField(BSTR name) noexcept override {
-    return onFieldChange(&IObjectClassSchemaEvents::OnDeleteField, name);
-  }
+  HRESULT OnAddField(BSTR name) noexcept override { return onFieldChange(name, false); }
+  HRESULT OnDeleteField(BSTR name) noexcept override { return onFieldChange(name, true); }
   HRESULT OnSchemaChanged() noexcept override {
     if (joined_) joined_->fire(&IObjectClassSchemaEvents::OnSchemaChanged);
     return S_OK;
   }
 
  private:
-  HRESULT onFieldChange(HRESULT (IObjectClassSchemaEvents::*event)(BSTR) noexcept, BSTR name) noexcept {
+  HRESULT onFieldChange(BSTR name, bool isDeleted) noexcept {
     return guard([&] {
       if (!joined_) return;
+      const Ref<RQTSchemeChangeLister> self(this);  // a receiver may release the joined table
       const Ref<RelQueryTable> joined(joined_);
-      const Ref<RQTSchemeChangeLister> self(this);  // the reload replaces the listeners
+      const auto joinedName = [&] { return BString(joins::joinedNameOf(joined->settings(), *watched_, view(name))); };
+      const BString deleted = isDeleted ? joinedName() : BString();
       // Without the new fields the join keeps the old ones. Its searches report what is wrong.
       static_cast<void>(guard([&] { joined->reload(); }));
-      joined->fire(event, BString(joins::QualifyFieldName(watched_.get(), view(name))));
+      if (isDeleted)
+        joined->fire(&IObjectClassSchemaEvents::OnDeleteField, deleted);
+      else
+        joined->fire(&IObjectClassSchemaEvents::OnAddField, joinedName());
     });
   }
 
@@ -53,9 +55,15 @@ class RQTSchemeChangeLister final : public Implements<RQTSchemeChangeLister, IOb
 JoinEvents::JoinEvents() noexcept = default;
 JoinEvents::~JoinEvents() = default;
 
-JoinEvents::Listener JoinEvents::listenTo(ITable& watched) {
+JoinEvents::Listener JoinEvents::listenTo(ITable& watched, const Listener& earlier) {
   Listener listener{.table = &watched, .rowEvents = createOrThrow<IConnectionHelper>(CLSID_ObjectClassEventsHelper)};
-  listener.schemaEvents = Ref<RQTSchemeChangeLister>::adopt(new RQTSchemeChangeLister(table(), watched));
+  if (earlier.table.get() == &watched)
+    listener.schemaEvents = earlier.schemaEvents;
+  else
+    listener.schemaEvents = {new RQTSchemeChangeLister(table(), watched), [](RQTSchemeChangeLister* connected) {
+                               connected->disconnect();
+                               connected->Release();
+                             }};
   static_cast<void>(listener.rowEvents->Connect(this, IObjectClassEvents::iid, &watched));
   return listener;
 }
@@ -63,15 +71,14 @@ JoinEvents::Listener JoinEvents::listenTo(ITable& watched) {
 void JoinEvents::stop(Listener& listener) noexcept {
   if (!listener.table) return;
   static_cast<void>(listener.rowEvents->Disconnect(listener.table.get()));
-  listener.schemaEvents->disconnect();
   listener = {};
 }
 
 void JoinEvents::connect(ITable& source, ITable& destination) {
-  Listener newSource = listenTo(source);
+  Listener newSource = listenTo(source, source_);
   Listener newDestination;
   try {
-    newDestination = listenTo(destination);
+    newDestination = listenTo(destination, destination_);
   } catch (...) {
     stop(newSource);
     throw;

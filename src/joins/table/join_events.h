@@ -2,6 +2,8 @@
 // after the joined table has taken over the new fields.
 #pragma once
 
+#include <memory>
+
 #include <vorn/events.h>
 #include <vorn/joined_tables.h>
 
@@ -19,8 +21,8 @@ class JoinEvents : public JoinEntry<JoinEvents, IObjectClassEvents> {
 
   VARIANT_BOOL firesEvents() const noexcept { return firesEvents_; }
   void fireEvents(VARIANT_BOOL fire) noexcept { firesEvents_ = fire; }
-  // Listens to these tables in place of the previous ones, with new listeners even if they are the same. Throws if a
-  // listener cannot be created, and then keeps the previous ones. Tables that send no events are accepted.
+  // Listens to these tables in place of the previous ones, with new listeners for row events even if they are the same.
+  // Throws if a listener cannot be created, and then keeps the previous ones. Tables that send no events are accepted.
   void connect(ITable& source, ITable& destination);
 
   HRESULT OnCreate(IObject* object) noexcept override { return forward(&IObjectClassEvents::OnCreate, object); }
@@ -35,9 +37,11 @@ class JoinEvents : public JoinEntry<JoinEvents, IObjectClassEvents> {
   struct Listener {
     Ref<ITable> table;
     Ref<IConnectionHelper> rowEvents;
-    Ref<RQTSchemeChangeLister> schemaEvents;
+    // Shared by the successive listeners of a table, because another receiver of a schema event may have used the
+    // joined table before, which has then taken over the new fields already.
+    std::shared_ptr<RQTSchemeChangeLister> schemaEvents;
   };
-  Listener listenTo(ITable& table);
+  Listener listenTo(ITable& table, const Listener& earlier);
   static void stop(Listener& listener) noexcept;
   HRESULT forward(HRESULT (IObjectClassEvents::*event)(IObject*) noexcept, IObject* object) noexcept;
 
