@@ -37,7 +37,7 @@ class OrderedRows final : public Implements<OrderedRows, ReadingCursor, When<Fea
     if (part.empty()) return false;
     std::unordered_map<int64_t, std::vector<Ref<IRow>>> byId;  // a joined table can have several rows with an id
     const Ref<ICursor> found = search_(part);
-    requireSameFields(*fields_, *found);
+    requireSameFields(*fields_, *ask(*found, &ICursor::get_Fields));
     for (Ref<IRow> row; fetchRow(*found, row);) byId[ask(*row, &IRow::get_OID)].push_back(row);
     std::vector<Ref<IRow>> rows;
     for (const int64_t id : part)

@@ -7,8 +7,8 @@
 
 namespace vorn {
 
-void requireSameFields(IFields& fields, ICursor& later) {
-  if (!areKept(fields, *ask(later, &ICursor::get_Fields))) throw Failure(error::CursorInvalidated);
+void requireSameFields(IFields& fields, IFields& later) {
+  if (!areKept(fields, later)) throw Failure(error::CursorInvalidated);
 }
 
 void SearchSeries::start(Ref<IFields> fields) {
@@ -22,7 +22,7 @@ void SearchSeries::openNext() {
   current_ = nullptr;  // ends this search before the next one begins
   Ref<ICursor> next = source_();
   if (next && fields_)
-    requireSameFields(*fields_, *next);
+    requireSameFields(*fields_, *ask(*next, &ICursor::get_Fields));
   else if (next)
     fields_ = ask(*next, &ICursor::get_Fields);
   current_ = std::move(next);

@@ -30,8 +30,9 @@ auto unlessFailed(HRESULT& failure, Step&& step) {
   }
 }
 
-// Throws CursorInvalidated unless all of these fields still have their positions, names and types in a later search.
-void requireSameFields(IFields& fields, ICursor& later);
+// Throws CursorInvalidated unless all of these fields still have their positions, names and types in a later search or
+// row.
+void requireSameFields(IFields& fields, IFields& later);
 
 class SearchSeries {
  public:

@@ -1,6 +1,6 @@
 #include "storage/cursors/search_cursor.h"
 
-#include "core/schema/shared_fields.h"
+#include "core/tables/search_series.h"
 
 namespace vorn::storage {
 
@@ -32,8 +32,7 @@ Ref<IRow> SearchCursor::rowOfSession() {
   Ref<IRow> row;
   const HRESULT found = keepingErrorInfo([&] { return table_->getWholeRow(walk_.id(), row.out()); });
   if (found != error::RowNotFound) check(found);
-  if (row && !areKept(*fields(), *ask(*row, &IRow::get_Fields)))
-    throw Failure(error::CursorInvalidated, table_->schema()->name);
+  if (row) requireSameFields(*fields(), *ask(*row, &IRow::get_Fields));
   walk_.next();
   return row;
 }

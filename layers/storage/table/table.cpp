@@ -1,6 +1,18 @@
 #include "storage/table/table.h"
 
+#include <algorithm>
+
 namespace vorn::storage {
+namespace {
+
+// Whether open cursors can go on: no field has another position, name or type.
+bool keepsCursors(const TableSchema& earlier, const TableSchema& now) noexcept {
+  const auto isSame = [](const FieldSchema& a, const FieldSchema& b) { return a.name == b.name && a.type == b.type; };
+  return earlier.name == now.name && earlier.fields.size() <= now.fields.size() &&
+         std::equal(earlier.fields.begin(), earlier.fields.end(), now.fields.begin(), isSame);
+}
+
+}  // namespace
 
 Table::Table(Workspace& workspace, Schema schema, Connection::SchemaMark mark)
     : Implements(workspace), schema_(std::move(schema)), schemaReadAt_(mark) {
@@ -38,7 +50,7 @@ Table::Schema Table::load(std::u16string_view name) { return withShapeSettings(w
 bool Table::adopt(Schema latest) noexcept {
   const bool exists = latest != nullptr;
   if (latest == schema_) return exists;
-  invalidateCursors();  // their field indexes may no longer be right
+  if (!exists || !keepsCursors(*schema_, *latest)) invalidateCursors();
   if (exists) schema_ = std::move(latest);
   return exists;
 }

@@ -5,6 +5,7 @@
 #include "core/sql/sql.h"
 #include "core/tables/cursor_util.h"
 #include "core/tables/cursors.h"
+#include "core/tables/search_series.h"
 #include "storage/relationships/related_notifier.h"
 #include "storage/schema/delta_tables.h"
 #include "storage/table/table.h"
@@ -33,20 +34,23 @@ std::vector<std::u16string> tablesOfSubqueries(std::u16string_view clause) {
 class EditedRowsCursor final : public Implements<EditedRowsCursor, ReadingCursor, When<FeatureCursor>> {
  public:
   static constexpr ClassInfo about{.name = u"EditedRowsCursor"};
-  EditedRowsCursor(Table& table, std::vector<int64_t> ids) : table_(&table), ids_(std::move(ids)) {
+  EditedRowsCursor(Table& table, std::vector<int64_t> ids)
+      : table_(&table), fields_(table.schema()->fieldObjects), ids_(std::move(ids)) {
     offerFeatures(table.schema()->shape >= 0);
   }
-  IFields* fields() const noexcept { return table_->schema()->fieldObjects.get(); }
+  IFields* fields() const noexcept { return fields_.get(); }
   Ref<IRow> nextRow() {
     Ref<IRow> row;
     while (!row && next_ < ids_.size())
       if (const HRESULT found = table_->getWholeRow(ids_[next_++], row.out()); found != error::RowNotFound)
         check(found);
+    if (row) requireSameFields(*fields_, *ask(*row, &IRow::get_Fields));
     return row;
   }
 
  private:
   const Ref<Table> table_;
+  const Ref<IFields> fields_;
   const std::vector<int64_t> ids_;
   size_t next_ = 0;
 };

@@ -27,7 +27,7 @@ class TableStoredClass : public TableEntry<TableStoredClass, IStoredClassImpl> {
   HRESULT AddOpenCursor(ICursorImpl* cursor) noexcept override;
   HRESULT RemoveOpenCursor(ICursorImpl* cursor) noexcept override;
 
-  // Called when the schema is replaced or the table is dropped.
+  // Called when the table is dropped or renamed, or its fields have moved.
   void invalidateCursors() noexcept;
 
   // The names of the fields that the query definition selects; empty if it selects all.

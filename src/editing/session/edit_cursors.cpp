@@ -6,6 +6,7 @@
 
 #include "core/errors.h"
 #include "core/schema/field_lookup.h"
+#include "core/tables/search_series.h"
 #include "core/tables/searches.h"
 #include "core/workspace/transacted_change.h"
 #include "framework/text/utf8.h"
@@ -55,7 +56,11 @@ void appendKey(std::string& key, const VARIANT& value) {
 // --- Searching -----------------------------------------------------------------------------------
 
 EditSearchCursor::EditSearchCursor(SharedEdits edits, IQueryFilter* filter, bool recycling, int32_t which)
-    : edits_(std::move(edits)), table_(&edits_->table().table), recycles_(recycling), search_(*edits_, filter, which) {
+    : edits_(std::move(edits)),
+      table_(&edits_->table().table),
+      fields_(edits_->table().fields),
+      recycles_(recycling),
+      search_(*edits_, filter, which) {
   offerFeaturesOf(table_.get());
   if (!recycling && search_.distinctFields.empty())
     for (const auto& each : {search_.filter, search_.stored})
@@ -81,6 +86,7 @@ Ref<IRow> EditSearchCursor::nextStored() {
 
 Ref<ICursor> EditSearchCursor::openRecorded() const {
   if (!search_.records || !search_.recorded.count() || edits_->endings() != endings_) return nullptr;
+  if (!edits_->delta().open()) return nullptr;
   return edits_->delta().search(search_.records.get());
 }
 
@@ -107,6 +113,7 @@ Ref<ICursor> EditSearchCursor::openRemaining() {
       cursor = edits_->table().search(search_.filter.get(), recycles_);
     else
       check(table_->Search(search_.filter.get(), flag(recycles_), cursor.out()));
+    requireSameFields(*fields_, *ask(*cursor, &ICursor::get_Fields));
   }
   search_.recorded = std::move(recorded);
   search_.skipped.clear();
@@ -131,8 +138,17 @@ Ref<IRow> EditSearchCursor::rowOf(IRow& record) {
   return rows_->take(edits_->delta().recordOf(record).values);
 }
 
+void EditSearchCursor::followSession() {
+  while (edits_->isReplaced()) {
+    if (!edits_->successor()) throw Failure(error::CursorInvalidated);
+    edits_ = SharedEdits(edits_->successor());
+    rows_.reset();  // they have the earlier fields
+  }
+}
+
 Ref<IRow> EditSearchCursor::nextOfAll() {
-  if (isInvalidated() || edits_->isReplaced()) throw Failure(error::CursorInvalidated);
+  if (isInvalidated()) throw Failure(error::CursorInvalidated);
+  followSession();
   while (stored_ || recorded_) {
     if (Ref<IRow> row = stored_ ? nextStored() : nextRecorded()) return row;
     openNext();
@@ -213,7 +229,7 @@ HRESULT EditUpdateCursor::SetState(uint32_t state) noexcept {
 }
 
 void EditUpdateCursor::requireValid() const {
-  if (isInvalidated() || edits_->isReplaced() || endings_ != edits_->endings()) throw Failure(error::CursorInvalidated);
+  if (isInvalidated() || edits_->isOutdated() || endings_ != edits_->endings()) throw Failure(error::CursorInvalidated);
 }
 
 Ref<IRow> EditUpdateCursor::nextRow() {
@@ -323,7 +339,7 @@ HRESULT EditInsertCursor::SetState(uint32_t state) noexcept {
 }
 
 void EditInsertCursor::requireValid() const {
-  if (isInvalidated() || edits_->isReplaced()) throw Failure(error::CursorInvalidated);
+  if (isInvalidated() || edits_->isOutdated()) throw Failure(error::CursorInvalidated);
 }
 
 HRESULT EditInsertCursor::insert(IRowBuffer* buffer, VARIANT* oid, bool keepsGlobalId) noexcept {

@@ -17,16 +17,18 @@ using SharedEdits = std::shared_ptr<PendingEdits>;
 // Returns the stored rows without records, and then the rows of the records. An ORDER BY clause orders each of the two.
 //
 // The session may go on, and end, and the next one may begin, while the cursor is open. Like a search of a stored
-// table, the cursor then returns each row once, with the values that the row has when the cursor reaches it.
+// table, the cursor then returns each row once, with the values that the row has when the cursor reaches it. Rows that
+// were edited after the table got new fields have these, too, behind the others.
 class EditSearchCursor final : public Implements<EditSearchCursor, ReadingCursor, When<FeatureCursor>, CursorState> {
  public:
   static constexpr ClassInfo about{.name = u"EditCursor"};
   EditSearchCursor(SharedEdits edits, IQueryFilter* filter, bool recycling, int32_t which);
 
-  IFields* fields() const noexcept { return edits_->table().fields.get(); }
+  IFields* fields() const noexcept { return fields_.get(); }
   Ref<IRow> nextRow();
 
  private:
+  void followSession();
   Ref<IRow> nextOfAll();
   Ref<IRow> nextStored();
   Ref<IRow> nextRecorded();
@@ -36,8 +38,9 @@ class EditSearchCursor final : public Implements<EditSearchCursor, ReadingCursor
   Ref<IRow> rowOf(IRow& record);
   bool isRepeated(IRow& row);
 
-  const SharedEdits edits_;
+  SharedEdits edits_;
   const Ref<ITable> table_;
+  const Ref<IFields> fields_;
   const bool recycles_;
   SessionSearch search_;
   const uint64_t openedAt_ = edits_->version();

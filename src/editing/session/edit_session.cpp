@@ -7,7 +7,7 @@ void EditSession::bind(ITable& table, const SharedEdits& earlier) {
   events_.connect(table, edits);
   if (earlier) edits->continueFrom(*earlier);
   edits->takeOverEarlierEdits();
-  if (edits_) edits_->onReplaced();
+  if (edits_) edits_->replaceBy(edits);
   edits_ = edits;
   released_ = nullptr;
 }

@@ -10,6 +10,7 @@
 #include "core/errors.h"
 #include "core/relationships/relationship_ends.h"
 #include "core/schema/field_lookup.h"
+#include "core/schema/shared_fields.h"
 #include "core/schema/stored_values.h"
 #include "core/tables/changed_shape.h"
 #include "core/tables/searches.h"
@@ -477,7 +478,22 @@ void PendingEdits::continueFrom(PendingEdits& earlier) {
   delta_.takeLockOf(earlier.delta_);
   history_ = std::exchange(earlier.history_, {});
   version_ = earlier.version_ + 1;
+  removals_ = earlier.removals_;
+  endings_ = earlier.endings_;
   report_ = std::move(earlier.report_);
+}
+
+// After a failure, the searches cannot go on.
+void PendingEdits::replaceBy(const std::shared_ptr<PendingEdits>& other) noexcept {
+  isReplaced_ = true;
+  const EditedTable& next = other->table();
+  static_cast<void>(keepingErrorInfo([&] {
+    return guard([&] {
+      if (&next.table == &table_.table && next.name.view() == table_.name.view() &&
+          areKept(*table_.fields, *next.fields))
+        successor_ = other;
+    });
+  }));
 }
 
 // --- The end of the session ------------------------------------------------------------------------

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <functional>
+#include <memory>
 #include <optional>
 
 #include "core/tables/row_copy.h"
@@ -29,9 +30,14 @@ class PendingEdits {
   uint64_t removals() const noexcept { return removals_; }
   // Grows when the session ends, which deletes all records.
   uint64_t endings() const noexcept { return endings_; }
-  // Whether the session uses another object now, so that this object's cursors must not go on.
+  // Whether the session uses another object now, because it edits another table or this one's schema has changed.
   bool isReplaced() const noexcept { return isReplaced_; }
-  void onReplaced() noexcept { isReplaced_ = true; }
+  // Whether it is going to, if it is used again.
+  bool isOutdated() const { return isReplaced_ || !table_.isCurrent(); }
+  // Returns the object that this one's searches can go on with: its table has the same name, and still all fields at
+  // their positions. Null if there is none.
+  const std::shared_ptr<PendingEdits>& successor() const noexcept { return successor_; }
+  void replaceBy(const std::shared_ptr<PendingEdits>& other) noexcept;
 
   // --- Editing ---
 
@@ -144,6 +150,7 @@ class PendingEdits {
   uint64_t removals_ = 0;
   uint64_t endings_ = 0;
   bool isReplaced_ = false;
+  std::shared_ptr<PendingEdits> successor_;
 
   // The rows that have a record, as long as the number of rollbacks is the same.
   IdSet recorded_;

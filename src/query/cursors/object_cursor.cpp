@@ -119,12 +119,12 @@ class ObjectCursor final : public Implements<ObjectCursor, IObjectCursorImpl, Cu
   void copyValues(IRowBuffer* from, IRow* to);
 
   Ref<ITable> table_;
-  Ref<ICursor> search_;   // null in insert mode
-  Ref<IRow> current_;     // the row that NextRow returned last
-  Ref<ICursor> records_;  // the table's direct insert cursor, opened on first use
-  int32_t oidField_ = -1, globalIdField_ = -1;
-  Ref<IFields> given_, wanted_;  // of the latest buffer and of the table
-  FieldMap map_;                 // from the first to the second
+  Ref<ICursor> search_;                         // null in insert mode
+  Ref<IRow> current_;                           // the row that NextRow returned last
+  Ref<ICursor> records_;                        // the table's direct insert cursor, opened on first use
+  Ref<IFields> given_, wanted_;                 // of the latest buffer and of the table
+  FieldMap map_;                                // from the first to the second
+  int32_t oidField_ = -1, globalIdField_ = -1;  // of the table
 };
 
 HRESULT ObjectCursor::Setup(ITable* table, VARIANT_BOOL forUpdate, IQueryFilter* filter) noexcept {
@@ -134,14 +134,10 @@ HRESULT ObjectCursor::Setup(ITable* table, VARIANT_BOOL forUpdate, IQueryFilter*
   current_ = nullptr;
   resetState();
   offerFeaturesOf(table);
-  RETURN_IF_FAILED(guard([&] {
-    const Ref<IFields> fields = ask(*table, &ITable::get_Fields);
-    oidField_ = objectIdIndexOf(*fields);
-    globalIdField_ = firstIndexOfType(*fields, vornFieldTypeGlobalID);
-    if (!forUpdate) return;
-    check(table->Search(filter, VARIANT_FALSE, search_.out()));
-    if (!search_) throw Failure(E_POINTER);
-  }));
+  if (forUpdate) {
+    RETURN_IF_FAILED(table->Search(filter, VARIANT_FALSE, search_.out()));
+    if (!search_) return E_POINTER;
+  }
   table_ = table;
   const auto stored = query<IStoredClassImpl>(table);
   return stored ? stored->AddOpenCursor(this) : S_OK;
@@ -203,6 +199,8 @@ void ObjectCursor::matchFields(IRowBuffer& buffer) {
   Ref<IFields> given = ask(buffer, &IRowBuffer::get_Fields), wanted = ask(*table_, &ITable::get_Fields);
   if (given == given_ && wanted == wanted_) return;
   map_ = mapRowToTable(*given, *wanted);
+  oidField_ = objectIdIndexOf(*wanted);
+  globalIdField_ = firstIndexOfType(*wanted, vornFieldTypeGlobalID);
   given_ = std::move(given);
   wanted_ = std::move(wanted);
 }
