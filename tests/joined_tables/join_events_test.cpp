@@ -130,14 +130,17 @@ TEST_P(JoinEvents, NameTheFieldsOfTablesWithTheSameName) {
 
 // It is notified before the join, and looks at its fields.
 TEST_P(JoinEvents, AreSentAfterAnotherListenerHasUsedTheJoin) {
+  const auto others = newKeyedTable(newWorkspace(folder.file("others.db"), GetParam().kind), u"Trees");
   Ref<ITable> joined;
-  const SchemaListener first(parks, [&](char, std::u16string_view) { EXPECT_TRUE(ask(*joined, &ITable::get_Fields)); });
-  joined = openJoin(relationship, options);
+  const SchemaListener first(others,
+                             [&](char, std::u16string_view) { EXPECT_TRUE(ask(*joined, &ITable::get_Fields)); });
+  joined = openJoin(relate(others, trees), options);
   std::string log;
   const SchemaListener listener(joined, [&](char event, std::u16string_view field) { log += event + toUtf8(field); });
-  check(parks->AddField(newField(u"Area", vornFieldTypeInteger).get()));
-  check(parks->DeleteField(fieldOf(parks, u"Area").get()));
-  EXPECT_EQ(log, "+Parks.Area*-Parks.Area*");
+  check(trees->DeleteField(fieldOf(trees, u"Note").get()));
+  check(others->DeleteField(fieldOf(others, u"Note").get()));
+  check(others->AddField(newField(u"Area", vornFieldTypeInteger).get()));
+  EXPECT_EQ(log, "-Trees.Note*-Trees.Note_1*+Trees.Area*");
 }
 
 TEST_P(JoinEvents, AListenerMayReleaseTheTable) {

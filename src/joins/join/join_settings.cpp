@@ -13,10 +13,11 @@ namespace vorn::joins {
 
 std::u16string joinedNameOf(const JoinSettings& join, ITable& table, std::u16string_view field) {
   const bool isSource = &table == join.source.get();
-  const int32_t index = fieldIndexOf(isSource ? *join.fields->ofSource : *join.fields->ofDestination, field);
-  const int32_t position =
-      index < 0 ? -1 : positionOf(*join.fields, isSource ? index : join.fields->sourceFieldCount + index);
-  if (position >= 0) return ask(*fieldAt(*join.fields->fields, position), &IField::get_Name).str();
+  for (const auto& fields : {join.fields, join.earlierFields}) {
+    const int32_t index = fields ? fieldIndexOf(isSource ? *fields->ofSource : *fields->ofDestination, field) : -1;
+    const int32_t position = index < 0 ? -1 : positionOf(*fields, isSource ? index : fields->sourceFieldCount + index);
+    if (position >= 0) return ask(*fieldAt(*fields->fields, position), &IField::get_Name).str();
+  }
   return numberedName(QualifyFieldName(&table, field),
                       [&](const std::u16string& name) { return fieldIndexOf(*join.fields->fields, name) >= 0; });
 }

@@ -30,13 +30,14 @@ struct JoinSettings {
   bool hasObjectIds = false;
   int32_t batchSize = 50;  // the number of source rows for which related rows are searched at once
   std::shared_ptr<const JoinedFields> fields;
-  Ref<IRelationshipMap> map;  // may be null
+  Ref<IRelationshipMap> map;                          // may be null
+  std::shared_ptr<const JoinedFields> earlierFields;  // before their last change; null if there was none
 };
 
 // The functions throw on a failure.
 
-// Returns the name that a field of the source or of the destination has in the joined table, or would have if that did
-// not leave it out.
+// Returns the name that a field of the source or of the destination has in the joined table, had until the last change
+// of its fields, or would have if that did not leave it out.
 std::u16string joinedNameOf(const JoinSettings& join, ITable& table, std::u16string_view field);
 // Returns the name of the joined table's ObjectID field, or an empty string if it has none.
 std::u16string oidFieldNameOf(const JoinSettings& join);

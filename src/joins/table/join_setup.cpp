@@ -71,6 +71,7 @@ void complete(JoinSettings& join, ITable& self) {
   join.hasObjectIds = !join.hasMany && ask(*join.source, &ITable::get_HasOID);
   const Ref<IWorkspace> destination = workspaceOfTable(join.destination.get());
   join.batchSize = destination && !isFileSystem(*destination) ? 500 : 5000;
+  join.earlierFields = join.fields;
   join.fields = joins::buildJoinedFields(*join.source, *join.destination, join.sourceFilter.get(), join.targetColumns,
                                          join.isLeftOuter, join.hasObjectIds, join.fields.get());
   join.map = nullptr;
