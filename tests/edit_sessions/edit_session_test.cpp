@@ -420,9 +420,9 @@ TEST_F(EditSessionTest, KeepsOpenCursorsRight) {
   EXPECT_EQ(heightsOf(trees_), (Heights{{b_, 2}, {c_, 3}}));
 
   inOperation(session_, [&] { setHeights(table_, among({b_}), 20); });
-  const auto replaced = update(table_, among({c_}));
+  const Ref<ICursor> replaced[] = {update(table_, among({c_})), search(table_)};
   EXPECT_EQ(session_->SetTable(trees_.get()), S_OK) << lastError();
-  EXPECT_EQ(replaced->NextRow(Ref<IRow>().out()), error::CursorInvalidated);
+  for (const auto& rows : replaced) EXPECT_EQ(rows->NextRow(Ref<IRow>().out()), error::CursorInvalidated);
   EXPECT_EQ(session_->UndoEditOperation(), S_OK) << lastError();
   EXPECT_EQ(heightsOf(table_), (Heights{{b_, 2}, {c_, 3}}));
   lastError();

@@ -7,7 +7,7 @@ void EditSession::bind(ITable& table, const SharedEdits& earlier) {
   events_.connect(table, edits);
   if (earlier) edits->continueFrom(*earlier);
   edits->takeOverEarlierEdits();
-  if (edits_) edits_->replaceBy(edits);
+  if (edits_) edits_->onReplaced();
   edits_ = edits;
   released_ = nullptr;
 }
@@ -26,7 +26,11 @@ void EditSession::releaseTable() noexcept {
 
 const SharedEdits& EditSession::edits() {
   if (!edits_) throw Failure(E_UNEXPECTED, u"The session has no table.");
-  if (!edits_->table().isCurrent()) bind(edits_->table().table, edits_);
+  if (!edits_->table().isCurrent()) {
+    const SharedEdits earlier = edits_;
+    bind(earlier->table().table, earlier);
+    earlier->continueSearchesIn(edits_);
+  }
   return edits_;
 }
 

@@ -484,14 +484,11 @@ void PendingEdits::continueFrom(PendingEdits& earlier) {
 }
 
 // After a failure, the searches cannot go on.
-void PendingEdits::replaceBy(const std::shared_ptr<PendingEdits>& other) noexcept {
-  isReplaced_ = true;
-  const EditedTable& next = other->table();
+void PendingEdits::continueSearchesIn(const std::shared_ptr<PendingEdits>& next) noexcept {
   static_cast<void>(keepingErrorInfo([&] {
     return guard([&] {
-      if (&next.table == &table_.table && next.name.view() == table_.name.view() &&
-          areKept(*table_.fields, *next.fields))
-        successor_ = other;
+      const EditedTable& now = next->table();
+      if (now.name.view() == table_.name.view() && areKept(*table_.fields, *now.fields)) successor_ = next;
     });
   }));
 }

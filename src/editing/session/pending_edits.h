@@ -30,14 +30,15 @@ class PendingEdits {
   uint64_t removals() const noexcept { return removals_; }
   // Grows when the session ends, which deletes all records.
   uint64_t endings() const noexcept { return endings_; }
-  // Whether the session uses another object now, because it edits another table or this one's schema has changed.
+  // Whether the session uses another object now, because SetTable was called or the table's schema has changed.
   bool isReplaced() const noexcept { return isReplaced_; }
+  void onReplaced() noexcept { isReplaced_ = true; }
   // Whether it is going to, if it is used again.
   bool isOutdated() const { return isReplaced_ || !table_.isCurrent(); }
-  // Returns the object that this one's searches can go on with: its table has the same name, and still all fields at
-  // their positions. Null if there is none.
+  // The object that this one's searches go on with, or null if they must not.
   const std::shared_ptr<PendingEdits>& successor() const noexcept { return successor_; }
-  void replaceBy(const std::shared_ptr<PendingEdits>& other) noexcept;
+  // Does nothing if the table was renamed, or a field no longer has its position, name and type.
+  void continueSearchesIn(const std::shared_ptr<PendingEdits>& next) noexcept;
 
   // --- Editing ---
 
