@@ -91,7 +91,7 @@ class Trial {
     // A temporary file that cannot be deleted stays.
     if (kResources[run.resource].first == Resource::Unlink)
       std::erase_if(found, [](const std::string& line) {
-        return line.find("draft-") != line.npos || line.find(".new") < line.find(' ');
+        return line.find("draft") != line.npos || line.find(".new") < line.find(' ');
       });
     const std::string how = change_.name + (": " + run.str()) + ": ";
     if (found == with_ && failed(result) && !run.repeatsCall && with_ != without_)
