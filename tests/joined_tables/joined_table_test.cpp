@@ -213,6 +213,39 @@ TEST_P(JoinedTable, AppliesEveryPartOfAFilter) {
   EXPECT_EQ(count(few), 3);
 }
 
+// The spatial index is read in several batches.
+TEST_P(JoinedTable, FindsEachRowOfAWideWindowOnceWhileRowsChange) {
+  constexpr int32_t kLast = 5000;
+  const auto writer = openInsert(trees);
+  for (int32_t i = 6; i <= kLast; ++i) {
+    const double place = i * 7919 % kLast;
+    const auto tree = newBuffer(trees, {{}, Variant(1.0), Variant(i % 2 ? u"b" : u"q"), {}, pointAt(place, place)});
+    ASSERT_EQ(writer->InsertRow(tree.get(), nullptr), S_OK) << lastError();
+  }
+  ASSERT_EQ(writer->Flush(), S_OK) << lastError();
+  std::vector<std::pair<int64_t, std::u16string>> all{{1, u"q"}, {2, u"b"}, {4, u"q"}};
+  for (int32_t i = 6; i <= kLast; ++i) all.emplace_back(i, i % 2 ? u"b" : u"q");
+
+  const auto joined = joinTrees();
+  int32_t code = -1;
+  ASSERT_EQ(joined->FindField(BString(u"Species.Code"), &code), S_OK);
+  for (const size_t written : {0, 1, 256, 257, 4500}) {
+    SCOPED_TRACE(written);
+    const auto rows = search(joined, lying(vornSpatialRelIntersects, square(-1, kLast)));
+    decltype(all) found;
+    while (const auto row = next(rows)) {
+      found.emplace_back(oidOf(row), valueOf(row, code).bstrVal);
+      if (found.size() != written) continue;
+      const auto tree = getRow(trees, 4000);
+      setValue(tree, 4, pointAt(written, written));
+      ASSERT_EQ(tree->Store(), S_OK) << lastError();
+      insert(trees, {{}, Variant(1.0), Variant(u"none"), {}, pointAt(5, 5)});
+    }
+    std::ranges::sort(found);
+    EXPECT_EQ(found, all);
+  }
+}
+
 TEST_P(JoinedTable, ProjectsShapes) {
   const auto shape = newShapeField(u"Place", vornGeometryPoint);
   check(query<IGeometryDefEdit>(ask(*query<IField>(shape), &IField::get_GeometryDef))

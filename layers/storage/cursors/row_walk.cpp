@@ -8,15 +8,6 @@
 #include <vorn/errors.h>
 
 namespace vorn::storage {
-namespace {
-
-// The first rows of a spatial search should cost little. But each batch reads the table once, in the order of its rows,
-// which may be far from the order of the spatial index. So there are few batches: of 256, 4096, a million and all
-// others.
-constexpr size_t kFirstBatch = 256;
-constexpr size_t sizeAfter(size_t batch) { return batch * batch / 16; }
-
-}  // namespace
 
 RowWalk::RowWalk(const Table& table, TableQuery query)
     : Reader(table.connection()),
@@ -41,8 +32,8 @@ RowWalk::RowWalk(const Table& table, TableQuery query, std::vector<int64_t> ids)
 
 void RowWalk::prepare() {
   const std::string id = table_->sqlName + '.' + kRowId;
-  const bool hasBatches = source_ == Source::Search && !query_.candidates().empty();
-  std::string sql = hasBatches ? query_.selectAmongCandidates() : query_.select();
+  const bool hasCandidates = source_ == Source::Search && !query_.candidates().empty();
+  std::string sql = hasCandidates ? query_.selectAmongCandidates() : query_.select();
   if (source_ == Source::Table) {
     if (wasParked_) sql += fmt::format(" WHERE {0} > ? AND {0} <= ?", id);
     sql += " ORDER BY " + id;
@@ -64,36 +55,9 @@ bool RowWalk::step() {
   return connection().withCurrentSchema([&] { return start() && advance(); });
 }
 
-// Passes the next candidates to the statement; returns false if none are left.
-bool RowWalk::nextBatch() {
-  Statement candidates = std::exchange(candidates_, {});  // ends here unless this batch succeeds
-  if (!candidates || !batchSize_) return false;
-  batch_.clear();
-  while (batch_.size() < batchSize_ && candidates.step() && !candidates.isNull(0))
-    batch_.push_back(candidates.integer(0));
-  if (batch_.empty()) return false;
-  batchSize_ = batch_.size() < batchSize_ ? 0 : sizeAfter(batchSize_);
-  std::ranges::sort(batch_);
-  idsLeft_ = batch_;
-  bindIds(statement_, 1, idsLeft_);
-  candidates_ = std::move(candidates);
-  return true;
-}
-
-bool RowWalk::stepThroughBatches() {
-  try {
-    while (!statement_.step())
-      if (!nextBatch()) return false;
-    return true;
-  } catch (...) {
-    candidates_ = {};
-    throw;
-  }
-}
-
 bool RowWalk::advance() {
   isRunning_ = false;  // stays false if the step throws
-  if (!stepThroughBatches()) {
+  if (!statement_.step()) {
     isAtEnd_ = true;
     setReading(false);
     return false;
@@ -127,13 +91,7 @@ bool RowWalk::start() {
       break;
     case Source::Search:
       query_.bind(statement_);
-      if (query_.candidates().empty()) break;
-      // The last row, which is null, keeps the snapshot open until the candidates have been read.
-      candidates_ = connection().prepare(query_.candidates() + " UNION ALL SELECT NULL");
-      query_.bind(candidates_);
-      batchSize_ = kFirstBatch;
-      setReading(true);  // after the last prepare, which may park readers, and before the first step
-      nextBatch();
+      candidates_.bind(query_, connection(), statement_);
       break;
     case Source::List:
       idsLeft_ = IdList(ids_).subspan(nextId_);
@@ -158,7 +116,6 @@ void RowWalk::park() noexcept {
     statement_.reset();
   else
     statement_ = {};  // resuming needs different SQL
-  candidates_ = {};
   isRunning_ = repeatsRow_ = false;
 }
 
@@ -187,7 +144,7 @@ void RowWalk::saveRemainder() {
   if (source_ == Source::List) nextId_ -= repeatsRow_;
   if (source_ == Source::Copies && repeatsRow_) nextCopy_ -= query_.fields().size();
   if (source_ != Source::Search) return;
-  for (bool hasRow = repeatsRow_ || stepThroughBatches(); hasRow; hasRow = stepThroughBatches()) {
+  for (bool hasRow = repeatsRow_ || statement_.step(); hasRow; hasRow = statement_.step()) {
     if (query_.findsRows()) {
       const int64_t id = statement_.integer(query_.idColumn());
       if (!updated_.contains(id)) ids_.push_back(id);

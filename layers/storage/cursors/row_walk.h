@@ -6,8 +6,7 @@
 // closes its statement and records how to resume. That depends on its source:
 //
 //   Table    scans the whole table in rowid order, and resumes after the last rowid
-//   Search   runs the query's statement, for a spatial search once for each batch of candidates; parking collects the
-//            remaining results into List or Copies
+//   Search   runs the query's statement; parking collects the remaining results into List or Copies
 //   List     fetches rows by rowid
 //   Copies   returns saved values, for results that have no rowid by which to fetch them again
 #pragma once
@@ -17,6 +16,7 @@
 #include <vector>
 
 #include "core/tables/id_set.h"
+#include "storage/cursors/candidate_ids.h"
 #include "storage/cursors/table_query.h"
 #include "storage/sqlite/reused_rowids.h"
 #include "storage/table/table.h"
@@ -62,8 +62,6 @@ class RowWalk final : private Reader {
   void prepare();
   bool step();
   bool start();  // starts or resumes the statement; returns false if no rows are left
-  bool nextBatch();
-  bool stepThroughBatches();
   bool advance();
   void park() noexcept override;
   bool allowsUpdate(int32_t classId, int64_t rowid) noexcept override;
@@ -74,6 +72,7 @@ class RowWalk final : private Reader {
   Source source_;
   TableWatch watch_;
   bool wasParked_ = false;
+  CandidateIds candidates_;  // of the running statement
   Statement statement_;
   bool wasStarted_ = false;
   bool isRunning_ = false;
@@ -82,11 +81,6 @@ class RowWalk final : private Reader {
   HRESULT failure_ = S_OK;  // once set, every further step throws it
   int64_t id_ = INT64_MIN;
   IdSet updated_;  // returned rows that the running search may find again, because they were updated since
-
-  // The rowids that a spatial search has yet to test; see TableQuery::candidates.
-  Statement candidates_;
-  std::vector<int64_t> batch_;
-  size_t batchSize_ = 0;  // 0 after the last batch
 
   // How to resume after a write.
   int64_t last_ = INT64_MAX;  // the largest rowid when the walk was first parked

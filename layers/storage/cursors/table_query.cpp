@@ -378,7 +378,7 @@ void TableQuery::readShape(const TableSchema& table, ISpatialFilter* filter, boo
       "SELECT vorn$id FROM {} WHERE vorn$x1 >= ?{} AND vorn$x0 <= ?{} AND vorn$y1 >= ?{} AND vorn$y0 <= ?{}",
       spatialIndexName(classId), int{kXMin}, int{kXMax}, int{kYMin}, int{kYMax});
   addCondition(fmt::format("{} IN ({})", result_ ? result_->shapeRowId : objectId(), candidates));
-  if (!result_ && !idSet_ && !hasClause) candidates_ = candidates;  // each batch would evaluate the clause again
+  if (!idSet_ && !hasClause) candidates_ = candidates;  // an index may find the rows of a clause sooner
 }
 
 // Adds a condition for each filter definition. Only XML definitions are supported.

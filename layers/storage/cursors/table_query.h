@@ -56,7 +56,7 @@ class TableQuery {
   std::string selectIds() const;
   // SQL that selects the ids of the rows that a spatial search has to test. Empty if there is no such list, if there is
   // a where clause, or if the rows need a certain order, so that all must be found at once. Otherwise the rows can be
-  // selected in batches of ids, which are passed as the first parameter, an IdList.
+  // selected in batches of ids, which CandidateIds passes as the first parameter.
   const std::string& candidates() const noexcept { return candidates_; }
   std::string selectAmongCandidates() const;
   std::string count() const;

@@ -10,16 +10,24 @@
 namespace vorn::storage {
 namespace {
 
-constexpr char kListPointer[] = "vorn_ids", kSetPointer[] = "vorn_id_set";
+constexpr char kListPointer[] = "vorn_ids", kSourcePointer[] = "vorn_id_source", kSetPointer[] = "vorn_id_set";
 enum Column { kId, kSource, kSize };  // the last two are the function's arguments
 enum Plan { kNothing, kList, kWholeSet, kLookup };
 
 struct Cursor : sqlite3_vtab_cursor {
   IdList ids;
   size_t at = 0;
+  IdSource* source = nullptr;  // of the lists after `ids`
   // For a set, `ids` is empty or refers to `id`.
   Ref<IEnumIDs> following;
   int64_t id = 0;
+
+  Cursor() = default;
+  Cursor(const Cursor&) = delete;
+  Cursor& operator=(const Cursor&) = delete;
+  ~Cursor() {
+    if (source) source->reset();
+  }
 };
 Cursor& of(sqlite3_vtab_cursor* cursor) { return *static_cast<Cursor*>(cursor); }
 
@@ -68,9 +76,13 @@ struct Functions {
     cursor.at = 0;
     return succeeded(result) ? SQLITE_OK : result == E_OUTOFMEMORY ? SQLITE_NOMEM : SQLITE_MISMATCH;
   }
+  static int readList(Cursor& ids) {
+    ids.at = 0;
+    return ids.source->next(ids.ids);
+  }
   static int next(sqlite3_vtab_cursor* cursor) {
     Cursor& ids = of(cursor);
-    if (!ids.following) return ++ids.at, SQLITE_OK;
+    if (!ids.following) return ++ids.at == ids.ids.size() && ids.source ? readList(ids) : SQLITE_OK;
     const HRESULT result = ids.following->Next(&ids.id);
     return showId(ids, result, result == S_OK);
   }
@@ -79,12 +91,16 @@ struct Functions {
     Cursor& ids = of(cursor);
     ids.ids = {};
     ids.at = 0;
+    ids.source = nullptr;
     ids.following = nullptr;
     if (plan == kNothing) return SQLITE_OK;
     if (plan == kList) {
       const void* list = sqlite3_value_pointer(arguments[0], kListPointer);
       if (list) ids.ids = *static_cast<const IdList*>(list);
-      return SQLITE_OK;
+      ids.source = static_cast<IdSource*>(sqlite3_value_pointer(arguments[0], kSourcePointer));
+      if (!ids.source) return SQLITE_OK;
+      ids.source->reset();
+      return readList(ids);
     }
     auto* const set = static_cast<IFIDSet*>(sqlite3_value_pointer(arguments[0], kSetPointer));
     if (!set) return SQLITE_OK;
@@ -112,6 +128,9 @@ struct Functions {
 
 void bindIds(Statement& statement, int parameter, const IdList& ids) {
   statement.bindPointer(parameter, const_cast<IdList*>(&ids), kListPointer);
+}
+void bindIds(Statement& statement, int parameter, IdSource& ids) {
+  statement.bindPointer(parameter, &ids, kSourcePointer);
 }
 void bindIds(Statement& statement, int parameter, IFIDSet& ids) { statement.bindPointer(parameter, &ids, kSetPointer); }
 
