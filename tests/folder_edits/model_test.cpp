@@ -163,5 +163,99 @@ TEST(FolderEditModelTest, MatchesTheModelUnderRandomEdits) {
   }
 }
 
+// With many records, searches among many ids compare the two while they read. Numbers of rows are kept between edits.
+TEST(FolderEditModelTest, CountsAndSearchesAmongManyIdsMatchTheWholeTable) {
+  const int seed = testing::UnitTest::GetInstance()->random_seed();
+  SCOPED_TRACE(seed);
+  std::mt19937 random(seed);
+  const auto pick = [&](int count) { return static_cast<int32_t>(random() % count); };
+  const Folder folder;
+  const auto workspace = newFolderWorkspace(folder), other = openWorkspace(folder.file(), CLSID_LocalWorkspaceFactory);
+  const auto trees = newTrees(workspace);
+  const auto writer = openInsert(trees);
+  constexpr int32_t kTrees = 1600;
+  for (int32_t i = 0; i < kTrees; ++i)
+    ASSERT_EQ(writer->InsertRow(newBuffer(trees, {{}, point(i, i), {}, i}).get(), nullptr), S_OK) << lastError();
+  ASSERT_EQ(writer->Flush(), S_OK) << lastError();
+  const auto edit = editOf(workspace);
+  const auto transactions = query<ITransactions>(workspace);
+  const auto deleteStored = [&](const Ref<IWorkspace>& client) {
+    const std::u16string sql = u"DELETE FROM Trees WHERE OBJECTID = " + toUtf16(std::to_string(pick(kTrees)));
+    EXPECT_EQ(client->ExecuteSQL(BString(sql)), S_OK) << lastError();
+  };
+  check(edit->StartEditing());
+  operate(edit, [&] { setHeights(trees, where(u"OBJECTID % 3 <> 0"), 7); });
+
+  for (int step = 0; step < 30 && !testing::Test::HasFailure(); ++step) {
+    SCOPED_TRACE(step);
+    const auto some = where(u"OBJECTID % 40 = " + toUtf16(std::to_string(pick(40))));
+    switch (pick(8)) {
+      case 0:
+        operate(edit, [&] { setHeights(trees, some, pick(20)); });
+        break;
+      case 1:
+        operate(edit, [&] { EXPECT_EQ(trees->DeleteSearchedRows(some.get()), S_OK) << lastError(); });
+        break;
+      case 2:
+        operate(edit, [&] { addTree(trees, pick(20)); });
+        break;
+      case 3:
+        EXPECT_TRUE(succeeded(edit->UndoEditOperation())) << lastError();
+        break;
+      case 4:
+        EXPECT_TRUE(succeeded(edit->RedoEditOperation())) << lastError();
+        break;
+      case 5:
+        check(transactions->StartTransaction());
+        operate(edit, [&] { EXPECT_EQ(trees->DeleteSearchedRows(some.get()), S_OK) << lastError(); });
+        check(transactions->AbortTransaction());
+        break;
+      case 6:  // also deletes stored rows that have records
+        deleteStored(other);
+        break;
+      default:
+        deleteStored(workspace);
+    }
+    const Heights all = heightsOf(trees);
+    EXPECT_EQ(count(trees), std::ssize(all));
+    std::vector<int64_t> ids;
+    for (int64_t id = 1; id < kTrees + 50; ++id)
+      if (pick(4)) ids.push_back(id);
+    Heights found, foundLow;
+    for (const int64_t id : ids)
+      if (const auto tree = all.find(id); tree != all.end()) {
+        found.insert(*tree);
+        if (tree->second < 10) foundLow.insert(*tree);
+      }
+    EXPECT_EQ(heightsOf(trees, among(ids)), found);
+    EXPECT_EQ(heightsOf(trees, among(ids, u"Height < 10")), foundLow);
+    EXPECT_EQ(count(trees, among(ids)), std::ssize(found));
+    EXPECT_EQ(count(trees, among(ids, u"Height < 10")), std::ssize(foundLow));
+  }
+
+  // An undo turns records into stored rows again while the search goes on.
+  check(edit->StopEditing(VARIANT_TRUE));
+  check(edit->StartEditing());
+  std::vector<int64_t> ids;
+  for (int64_t id = 1; id < kTrees + 50; ++id)
+    if (id % 4) ids.push_back(id);
+  Heights expected = heightsOf(trees, among(ids));
+  operate(edit, [&] { setHeights(trees, {}, 7); });
+  for (const size_t read : {0, 1, 50}) {
+    const auto rows = search(trees, among(ids));
+    Heights found;
+    for (size_t i = 0;; ++i) {
+      if (i == read) {
+        ASSERT_EQ(edit->UndoEditOperation(), S_OK) << lastError();
+      }
+      const auto row = next(rows);
+      if (!row) break;
+      EXPECT_TRUE(found.emplace(oidOf(row), i < read ? expected[oidOf(row)] : valueOf(row, kHeight).lVal).second);
+    }
+    EXPECT_EQ(found, expected);
+    ASSERT_EQ(edit->RedoEditOperation(), S_OK) << lastError();
+  }
+}
+
 }  // namespace
 }  // namespace vorn

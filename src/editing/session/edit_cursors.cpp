@@ -74,9 +74,9 @@ EditSearchCursor::EditSearchCursor(SharedEdits edits, IQueryFilter* filter, bool
 Ref<IRow> EditSearchCursor::nextStored() {
   for (Ref<IRow> row; fetchRow(*stored_, row);) {
     const bool mayHaveRecord = edits_->version() != openedAt_ && edits_->delta().isLocked();
-    if (!search_.distinctFields.empty() || !(mayHaveRecord || search_.skipped.count())) return row;
+    if (!search_.distinctFields.empty() || !(mayHaveRecord || search_.skipped->count())) return row;
     const int64_t id = ask(*row, &IRow::get_OID);
-    if (search_.skipped.contains(id)) continue;
+    if (search_.skipped->contains(id)) continue;
     const Ref<IRow> record = mayHaveRecord && edits_->delta().open() ? edits_->findRecord(id) : nullptr;
     if (!record) return row;
     if (!edits_->delta().isDeleted(*record)) return rowOf(*record);
@@ -85,7 +85,8 @@ Ref<IRow> EditSearchCursor::nextStored() {
 }
 
 Ref<ICursor> EditSearchCursor::openRecorded() const {
-  if (!search_.records || !search_.recorded.count() || edits_->endings() != endings_) return nullptr;
+  if (!search_.records || search_.recorded->count() == returnedRecords_.count() || edits_->endings() != endings_)
+    return nullptr;
   if (!edits_->delta().open()) return nullptr;
   return edits_->delta().search(search_.records.get());
 }
@@ -93,7 +94,8 @@ Ref<ICursor> EditSearchCursor::openRecorded() const {
 Ref<IRow> EditSearchCursor::nextRecorded() {
   for (Ref<IRow> row; edits_->endings() == endings_ && edits_->delta().fetchShown(*recorded_, row);)
     // A row that was edited or inserted since the cursor was opened was returned already, or is not part of the search.
-    if (search_.recorded.remove(ask(*row, &IRow::get_OID))) return rowOf(*row);
+    if (const int64_t id = ask(*row, &IRow::get_OID); search_.recorded->contains(id) && returnedRecords_.add(id))
+      return rowOf(*row);
   return nullptr;
 }
 
@@ -102,10 +104,12 @@ Ref<IRow> EditSearchCursor::nextRecorded() {
 Ref<ICursor> EditSearchCursor::openRemaining() {
   const uint64_t removals = edits_->removals();
   if (!search_.records || (edits_->delta().isLocked() && removals == removals_)) return nullptr;
+  const IdSet expected = search_.recorded->combined(vornSetDifference, returnedRecords_);
   IdSet recorded;
   if (edits_->endings() == endings_ && edits_->delta().open())
-    recorded = search_.recorded.combined(vornSetIntersection, edits_->recorded());
-  const IdSet remaining = search_.recorded.combined(vornSetDifference, recorded);
+    recorded = expected.combined(vornSetIntersection, *edits_->recorded());
+  IdSet remaining = expected.combined(vornSetDifference, recorded);
+  if (search_.among) remaining = idsAmong(remaining, *search_.among);
   Ref<ICursor> cursor;
   if (remaining.count()) {
     check(queryOrThrow<IQueryFilterFIDSet>(search_.filter)->putref_FIDSet(fidSetOf(remaining).get()));
@@ -115,8 +119,9 @@ Ref<ICursor> EditSearchCursor::openRemaining() {
       check(table_->Search(search_.filter.get(), flag(recycles_), cursor.out()));
     requireSameFields(*fields_, *ask(*cursor, &ICursor::get_Fields));
   }
-  search_.recorded = std::move(recorded);
-  search_.skipped.clear();
+  search_.recorded = std::make_shared<const IdSet>(std::move(recorded));
+  search_.skipped = std::make_shared<const IdSet>();
+  returnedRecords_.clear();
   // A row may have got another record, which the search of the records has passed.
   if (removals != removals_) wasRecordedOpened_ = false;
   removals_ = removals;
@@ -203,13 +208,13 @@ void EditUpdateCursor::open() {
     // The records hold the values as they are stored.
     check(untouched.stored->putref_OutputSpatialReference(nullptr, nullptr));
     if (const auto timed = query<IQueryFilter3>(untouched.stored)) check(timed->putref_OutputTimeOffset(nullptr));
-    edits_->copyStoredRows(untouched.stored.get(), untouched.skipped.combined(vornSetUnion, returned_));
+    edits_->copyStoredRows(untouched.stored.get(), untouched.skipped->combined(vornSetUnion, returned_));
   }
   const DeltaTable& delta = edits_->delta();
   const Ref<IQueryFilter> shown = delta.filterFor(filter_.get(), kIsShownRecord);
   if (const Ref<IFIDSet> wanted = selections::idSetOfFilter(*shown))
     check(
-        queryOrThrow<IQueryFilterFIDSet>(shown)->putref_FIDSet(fidSetOf(idsAmong(edits_->recorded(), *wanted)).get()));
+        queryOrThrow<IQueryFilterFIDSet>(shown)->putref_FIDSet(fidSetOf(idsAmong(*edits_->recorded(), *wanted)).get()));
   records_ = delta.search(shown.get());
   removals_ = edits_->removals();
 }

@@ -51,6 +51,7 @@ class EditSearchCursor final : public Implements<EditSearchCursor, ReadingCursor
   // stored rows whose records were removed meanwhile. If some were, the records follow once more.
   Ref<ICursor> stored_, recorded_;
   bool wasRecordedOpened_ = false;
+  IdSet returnedRecords_;  // those of search_.recorded that need not be returned any more
   std::optional<SessionRows> rows_;
   std::unordered_set<std::string> returned_;  // the values of the rows of a DISTINCT search
 };

@@ -57,6 +57,12 @@ Ref<ICursor> EditedTable::update(IQueryFilter* filter) const {
   return cursor;
 }
 
+int64_t EditedTable::count(IQueryFilter* filter) const {
+  int64_t count = 0;
+  check(rows.CountRows(filter, &count));
+  return count;
+}
+
 int32_t EditedTable::indexIn(IRowBuffer& row, int32_t field) const { return indexInRow(row, *fields, field); }
 
 bool EditedTable::isCurrent() const { return ask(table, &ITable::get_Fields) == fields; }

@@ -23,6 +23,7 @@ class EditedTable {
 
   Ref<ICursor> search(IQueryFilter* filter, bool recycling = true) const;
   Ref<ICursor> update(IQueryFilter* filter) const;
+  int64_t count(IQueryFilter* filter) const;
   // Returns the index that this field has in a client's row, or -1. The row may be older than the table's last schema
   // change.
   int32_t indexIn(IRowBuffer& row, int32_t field) const;

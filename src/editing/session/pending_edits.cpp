@@ -6,6 +6,7 @@
 
 #include <vorn/errors.h>
 #include <vorn/geometry.h>
+#include <vorn/write_counts.h>
 
 #include "core/errors.h"
 #include "core/relationships/relationship_ends.h"
@@ -141,29 +142,68 @@ const FieldMap& PendingEdits::mapInserted(IRowBuffer& row) {
   return insertedMap_;
 }
 
-const IdSet& PendingEdits::recorded() {
+SharedIds PendingEdits::recorded() {
   if (const auto rollbacks = delta_.rollbacks(); !rollbacks || recordedAt_ != rollbacks) {
-    recorded_ = delta_.findIds({});
+    recorded_ = std::make_shared<IdSet>(delta_.findIds({}));
     if (delta_.isLocked()) recordedAt_ = rollbacks;
   }
   return recorded_;
 }
 
+// Call before recorded_ is changed: open cursors keep the ids as they were.
+void PendingEdits::stopSharingRecorded() {
+  if (recorded_.use_count() > 1) recorded_ = std::make_shared<IdSet>(*recorded_);
+}
+
+int64_t PendingEdits::countAdded() {
+  const auto counter = query<ITableWriteCounts>(&table_.table);
+  const auto rollbacks = delta_.rollbacks();
+  std::optional<std::pair<uint64_t, uint64_t>> now;
+  if (counter && rollbacks && delta_.isLocked() && !areRecordsShared_)
+    now.emplace(*rollbacks, ask(*counter, &ITableWriteCounts::get_WriteCounts).others);
+  if (!now || now != countedAt_) {
+    countedAt_.reset();
+    deleted_ = delta_.findIds(kIsDeletedRecord);
+    const SharedIds ids = recorded();
+    missing_ = ids->count() - table_.count(newFilter({}, {}, fidSetOf(*ids).get()).get());
+    countedAt_ = now;
+  }
+  return missing_ - deleted_.count();
+}
+
+void PendingEdits::write(IRow& record, FieldValues&& values, bool isDeleted, const ChangedFields& changed) {
+  const int64_t id = ask(record, &IRow::get_OID);
+  const auto countedAt = std::exchange(countedAt_, std::nullopt);
+  delta_.write(record, std::move(values), isDeleted, changed);
+  if (!countedAt) return;
+  // The record is written, so a failure only makes countAdded read the records again.
+  static_cast<void>(guard([&] {
+    isDeleted ? deleted_.add(id) : deleted_.remove(id);
+    countedAt_ = countedAt;
+  }));
+}
+
 // If this fails, recorded() reads the records again.
 void PendingEdits::addRecord(int64_t id, std::span<RowValueSlot> values, const DeltaTable::Kind& kind, ICursor* delta) {
   const auto recordedAt = std::exchange(recordedAt_, std::nullopt);
+  stopSharingRecorded();
   delta_.insert(values, kind, delta);
-  recorded_.add(id);
+  recorded_->add(id);
   recordedAt_ = recordedAt;
 }
 
 void PendingEdits::removeRecords(std::span<const int64_t> ids) {
+  stopSharingRecorded();
   delta_.remove(selections::idSetOf(ids).get());
-  for (const int64_t id : ids) recorded_.remove(id);
+  for (const int64_t id : ids) {
+    recorded_->remove(id);
+    deleted_.remove(id);
+  }
+  if (missing_) countedAt_.reset();  // one of them may have been missing
 }
 
 Ref<IRow> PendingEdits::findRecord(int64_t id) {
-  if (delta_.isLocked() && delta_.rollbacks() && !recorded().contains(id)) return nullptr;
+  if (delta_.isLocked() && delta_.rollbacks() && !recorded()->contains(id)) return nullptr;
   return delta_.find(id);
 }
 
@@ -319,7 +359,8 @@ void PendingEdits::remember(IRow& row) {
   for (auto& entry : before) entry.second.isDeleted = delta_.isDeleted(row);
   const Ref<IRow> record = delta_.find(id);
   if (!record) throw Failure(error::RowNotFound, table_.name.str());
-  delta_.write(*record, {}, delta_.isDeleted(*record), ChangedFields::all());
+  write(*record, {}, delta_.isDeleted(*record), ChangedFields::all());
+  areRecordsShared_ = true;
   history_.remember(std::move(before));
   ++version_;
 }
@@ -354,7 +395,7 @@ void PendingEdits::update(IRow& row, IRowBuffer& given, IRowBuffer* fallback) {
   ChangedFields changed(record.changed);
   for (const auto& [field, value] : values) changed.add(field);
   DeltaImages before = imagesBefore(id, &row, values);
-  delta_.write(row, std::move(values), record.isDeleted, changed);
+  write(row, std::move(values), record.isDeleted, changed);
   history_.remember(std::move(before));
   ++version_;
 }
@@ -383,7 +424,7 @@ void PendingEdits::requireShapeAccess(IRowBuffer& row) const {
 void PendingEdits::remove(IRow& record) {
   DeltaImages before;
   before[ask(record, &IRow::get_OID)].isDeleted = false;
-  delta_.write(record, {}, true, ChangedFields(delta_.recordOf(record).changed));
+  write(record, {}, true, ChangedFields(delta_.recordOf(record).changed));
   history_.remember(std::move(before));
   ++version_;
 }
@@ -408,7 +449,7 @@ bool PendingEdits::restore(IRow& row, const DeltaImage& image) {
   const bool isComplete = values.size() == image.values.size();
   if (const Ref<IRow> stored = isComplete ? nullptr : findStored(ask(row, &IRow::get_OID)))
     for (const auto& entry : image.values) values.try_emplace(entry.first, valueAt(*stored, entry.first));
-  delta_.write(row, std::move(values), isDeleted, changed);
+  write(row, std::move(values), isDeleted, changed);
   return true;
 }
 
@@ -523,6 +564,7 @@ void PendingEdits::finish(bool save) {
     deleteStoredRows(delta_.findIds(kIsNewRecord));
   delta_.remove(nullptr);
   recordedAt_.reset();
+  countedAt_.reset();
   change.commit();
 }
 
@@ -534,6 +576,8 @@ void PendingEdits::forget() noexcept {
   history_.clear();
   report_.reset();
   recordedAt_.reset();
+  countedAt_.reset();
+  areRecordsShared_ = false;
   delta_.close();
   delta_.unlock();
 }
@@ -558,7 +602,7 @@ void PendingEdits::onStoredRowChanged(int64_t id) {
   FieldValues current;
   for (int32_t i = 0; i < table_.fieldCount; ++i)
     if (i != table_.oidField && !changed.contains(i)) current.emplace(i, values[i].value);
-  delta_.write(*row, std::move(current), record.isDeleted, changed);
+  write(*row, std::move(current), record.isDeleted, changed);
 }
 
 void PendingEdits::onStoredRowDeleted(int64_t id) {

@@ -16,6 +16,8 @@
 
 namespace vorn {
 
+using SharedIds = std::shared_ptr<const IdSet>;
+
 class PendingEdits {
  public:
   explicit PendingEdits(ITable& table);
@@ -57,9 +59,12 @@ class PendingEdits {
   int64_t storeRow(IRowBuffer& row, Variant& oid, ICursor* stored, bool keepsGlobalId, ICursor* delta);
   // Matches the fields of a row that is inserted to those of the table.
   const FieldMap& mapInserted(IRowBuffer& row);
-  // Returns the rows that have a record. The delta table must be open. Reads the records only after a rollback, unless
-  // another session may change them or the table does not count its rollbacks.
-  const IdSet& recorded();
+  // Returns the rows that have a record now. The delta table must be open. Reads the records only after a rollback,
+  // unless another session may change them or the table does not count its rollbacks.
+  SharedIds recorded();
+  // Returns how many more rows the session has than the table stores; negative because of deleted rows. The delta table
+  // must be open. Reads the records only if somebody else may have changed the table or the records.
+  int64_t countAdded();
   // Like DeltaTable::find, but much faster for a row without a record.
   Ref<IRow> findRecord(int64_t id);
   // The same, but makes a record if there is only a stored row. `delta` is an insert cursor for it, or null.
@@ -125,6 +130,8 @@ class PendingEdits {
     DeltaImages previous;               // what the rows were like before the step
     UndoneRows report;
   };
+  void stopSharingRecorded();
+  void write(IRow& record, FieldValues&& values, bool isDeleted, const ChangedFields& changed);
   void addRecord(int64_t id, std::span<RowValueSlot> values, const DeltaTable::Kind& kind, ICursor* delta);
   void removeRecords(std::span<const int64_t> ids);
   // `waiting` are the fields that the stored row gets only when the session is saved.
@@ -154,8 +161,14 @@ class PendingEdits {
   std::shared_ptr<PendingEdits> successor_;
 
   // The rows that have a record, as long as the number of rollbacks is the same.
-  IdSet recorded_;
+  std::shared_ptr<IdSet> recorded_ = std::make_shared<IdSet>();
   std::optional<uint64_t> recordedAt_;
+
+  // What countAdded has found, as long as these numbers are the same: rollbacks, and writes of others to the table.
+  IdSet deleted_;        // the rows whose records say so
+  int64_t missing_ = 0;  // the number of recorded rows that are not stored any more
+  std::optional<std::pair<uint64_t, uint64_t>> countedAt_;
+  bool areRecordsShared_ = false;  // whether a client may change records without this object
 
   Ref<IFields> insertedFields_;  // of the latest inserted row
   FieldMap insertedMap_;         // from these to the table's

@@ -18,6 +18,9 @@
 namespace vorn {
 namespace {
 
+// Comparing more ids than this with the records would take longer than many a search.
+constexpr int64_t kFewIds = 1000;
+
 int64_t limitNumber(const SqlToken& token) {
   int64_t number = 0;
   const std::string digits = toUtf8(token.text);
@@ -109,33 +112,40 @@ SessionSearch::SessionSearch(PendingEdits& edits, IQueryFilter* given, int32_t w
   const auto ids = query<IQueryFilterFIDSet>(filter);
   const Ref<IFIDSet> wanted = ids ? ask(*ids, &IQueryFilterFIDSet::get_FIDSet) : nullptr;
   const bool onlyInserts = which == vornEditSearchInserted;
-  recorded = onlyInserts ? edits.delta().findIds(kIsNewRecord) : edits.recorded();
-  if (wanted) recorded = idsAmong(recorded, *wanted);
-  if (!recorded.count() && which != vornEditSearchUntouched) return;
+  recorded = onlyInserts ? std::make_shared<const IdSet>(edits.delta().findIds(kIsNewRecord)) : edits.recorded();
+  if (wanted && recorded->count() > kFewIds && ask(*wanted, &IFIDSet::Count) > kFewIds && canSkip(edits.table()))
+    among = selections::copyOfIdSet(*wanted);  // which may change before the records are searched
+  else if (wanted)
+    recorded = std::make_shared<const IdSet>(idsAmong(*recorded, *wanted));
+  if (!recorded->count() && which != vornEditSearchUntouched) return;
   takeLimits(*filter, *this);
-  if (wanted) check(ids->putref_FIDSet(fidSetOf(recorded).get()));
+  if (wanted) check(ids->putref_FIDSet(among ? among.get() : fidSetOf(*recorded).get()));
   if (which != vornEditSearchUntouched)
     records = edits.delta().filterFor(filter.get(), onlyInserts ? kIsShownInsert : kIsShownRecord);
-  if (readsStored) excludeRecorded(edits.table(), wanted.get());
+  if (readsStored) excludeRecorded(edits.table(), among ? nullptr : wanted.get());
+}
+
+// Rows are skipped while they are read, so that a search costs no more with many records. That is impossible if the
+// results have no ids, or if reading a row makes the table share an object with its stored values.
+bool SessionSearch::canSkip(const EditedTable& table) const {
+  return distinctFields.empty() && !query<IRowPoolOwner>(&table.table);
 }
 
 void SessionSearch::excludeRecorded(const EditedTable& table, IFIDSet* wanted) {
   stored = selections::copyOfFilter(filter.get());
   if (wanted) {
     Ref<IFIDSet> rest;
-    check(queryOrThrow<IFIDSetOperator>(Ref(wanted))->Difference(fidSetOf(recorded).get(), rest.out()));
+    check(queryOrThrow<IFIDSetOperator>(Ref(wanted))->Difference(fidSetOf(*recorded).get(), rest.out()));
     check(queryOrThrow<IQueryFilterFIDSet>(stored)->putref_FIDSet(rest.get()));
     if (ask(*rest, &IFIDSet::Count) == 0) stored = nullptr;
     return;
   }
-  // Rows are skipped while they are read, so that a search costs no more with many records. That is impossible if the
-  // results have no ids, or if reading a row makes the table share an object with its stored values.
-  if (distinctFields.empty() && !query<IRowPoolOwner>(&table.table)) {
+  if (canSkip(table)) {
     skipped = recorded;
     return;
   }
-  std::vector<int64_t> ids(recorded.count());
-  if (!recorded.copyFrom(INT64_MIN, ids)) return;
+  std::vector<int64_t> ids(recorded->count());
+  if (!recorded->copyFrom(INT64_MIN, ids)) return;
   const BString clause = ask(*stored, &IQueryFilter::get_WhereClause);
   const std::u16string isUntouched =
       columnInClause(table.table, table.oidName.view()) + toUtf16(fmt::format(" NOT IN ({})", fmt::join(ids, ",")));

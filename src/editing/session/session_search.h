@@ -16,9 +16,11 @@ struct SessionSearch {
   Ref<IQueryFilter> filter;
   // The stored rows that have no record, except for those in `skipped`. Null if there are none to search for.
   Ref<IQueryFilter> stored;
-  IdSet skipped;
+  SharedIds skipped = std::make_shared<const IdSet>();
   // The rows that have a record, and the search among their records. Null if they are not searched.
-  IdSet recorded;
+  SharedIds recorded = skipped;
+  // The filter's ids, if they are so many that `skipped` and `recorded` also have rows that are not among them.
+  Ref<IFIDSet> among;
   Ref<IQueryFilter> records;
   // These apply to the rows of both searches together. The limit is -1 if there is none. Unless `distinctFields` is
   // empty, a row is left out if an earlier one has the same values in these fields.
@@ -30,6 +32,7 @@ struct SessionSearch {
   bool joinsDistinctRows() const noexcept { return records && !distinctFields.empty(); }
 
  private:
+  bool canSkip(const EditedTable& table) const;
   void excludeRecorded(const EditedTable& table, IFIDSet* wanted);
 };
 

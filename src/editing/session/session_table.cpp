@@ -2,36 +2,34 @@
 
 #include <vorn/errors.h>
 
+#include "core/tables/searches.h"
 #include "editing/session/edit_session.h"
 #include "platform/or_throw.h"
 
 namespace vorn {
 namespace {
 
-int64_t countStoredRows(const EditedTable& table, IQueryFilter& filter) {
-  int64_t count = 0;
-  check(table.rows.CountRows(&filter, &count));
-  return count;
-}
-
 // Reads either the matching rows or the skipped ones, whichever are fewer.
 int64_t countUntouched(const EditedTable& table, const SessionSearch& search) {
   IQueryFilter& stored = *search.stored;
-  int64_t count = countStoredRows(table, stored);
-  if (!count || !search.skipped.count()) return count;
-  if (count > search.skipped.count()) {
-    check(queryOrThrow<IQueryFilterFIDSet>(search.stored)->putref_FIDSet(fidSetOf(search.skipped).get()));
-    return count - countStoredRows(table, stored);
+  int64_t count = table.count(&stored);
+  if (!count || !search.skipped->count()) return count;
+  if (count > search.skipped->count()) {
+    const Ref<IFIDSet> skipped = fidSetOf(search.among ? idsAmong(*search.skipped, *search.among) : *search.skipped);
+    check(queryOrThrow<IQueryFilterFIDSet>(search.stored)->putref_FIDSet(skipped.get()));
+    return count - table.count(&stored);
   }
   check(stored.put_SubFields(table.oidName));
   const auto rows = table.search(&stored);
   count = 0;
-  for (Ref<IRow> row; fetchRow(*rows, row);) count += !search.skipped.contains(ask(*row, &IRow::get_OID));
+  for (Ref<IRow> row; fetchRow(*rows, row);) count += !search.skipped->contains(ask(*row, &IRow::get_OID));
   return count;
 }
 
 int64_t countRows(const SharedEdits& shared, IQueryFilter* filter) {
   PendingEdits& edits = *shared;
+  if (!filter || !selections::FilterUse(*filter).restrictsRows())
+    return edits.table().count(nullptr) + (edits.delta().open() ? edits.countAdded() : 0);
   const SessionSearch search(edits, filter);
   if (search.joinsDistinctRows()) {
     const auto cursor = make<EditSearchCursor, ICursor>(shared, filter, true, vornEditSearchAll);
