@@ -103,7 +103,7 @@ std::vector<Measurement> measure(int32_t rows) {
       readAll(*cursor);
     }
   });
-  time("find the first place of a window over all", kSearches, [&] {
+  const auto findFirstInWideWindow = [&](ITable& table) {
     const auto filter = create<ISpatialFilter>(CLSID_SpatialFilter);
     must(filter->put_SpatialRel(vornSpatialRelIntersects));
     const double end = std::sqrt(rows);
@@ -111,10 +111,11 @@ std::vector<Measurement> measure(int32_t rows) {
     for (int i = 0; i < kSearches; ++i) {
       Ref<ICursor> cursor;
       Ref<IRow> row;
-      must(places->Search(filter.get(), VARIANT_TRUE, cursor.out()));
+      must(table.Search(filter.get(), VARIANT_TRUE, cursor.out()));
       must(cursor->NextRow(row.out()));
     }
-  });
+  };
+  time("find the first place of a window", kSearches, [&] { findFirstInWideWindow(*places); });
   time("search a number, for each row", rows, [&] { demand(search(fmt::format("Number = {}", rows / 2)), 1); });
   run("CREATE INDEX PlaceNumbers ON Places (Number)");
   time("search a number with an index", kSearches, [&] {
@@ -135,23 +136,28 @@ std::vector<Measurement> measure(int32_t rows) {
                                newField(u"Text", vornFieldTypeString), newField(u"Author", vornFieldTypeString)},
                               workspace);
   run("INSERT INTO Notes (Number, Text, Author) SELECT Number, 'Note on ' || Name, 'Someone' FROM Places");
-  Ref<IRelationshipClass> related;
-  must(create<IMemoryRelationshipClassFactory>(CLSID_MemoryRelationshipClassFactory)
-           ->Open(BString(u"PlaceNotes"), query<IObjectClass>(places).get(), BString(u"Number"),
-                  query<IObjectClass>(notes).get(), BString(u"Number"), nullptr, nullptr, vornRelCardinalityOneToMany,
-                  related.out()));
-  const auto join = [&] {
+  const auto joinNotes = [&](vornRelCardinality cardinality) {
+    Ref<IRelationshipClass> related;
     Ref<IRelQueryTable> joined;
+    must(create<IMemoryRelationshipClassFactory>(CLSID_MemoryRelationshipClassFactory)
+             ->Open(BString(u"PlaceNotes"), query<IObjectClass>(places).get(), BString(u"Number"),
+                    query<IObjectClass>(notes).get(), BString(u"Number"), nullptr, nullptr, cardinality,
+                    related.out()));
     must(
         create<IRelQueryTableFactory>(CLSID_RelQueryTableFactory)
             ->Open(related.get(), VARIANT_TRUE, nullptr, nullptr, nullptr, VARIANT_FALSE, VARIANT_FALSE, joined.out()));
+    return query<ITable>(joined);
+  };
+  const auto join = [&] {
     Ref<ICursor> cursor;
-    must(query<ITable>(joined)->Search(nullptr, VARIANT_TRUE, cursor.out()));
+    must(joinNotes(vornRelCardinalityOneToMany)->Search(nullptr, VARIANT_TRUE, cursor.out()));
     demand(readAll(*cursor), rows);
   };
   time("join one-to-many", rows, join);
   run("CREATE INDEX NoteNumbers ON Notes (Number)");
   time("join one-to-many with an index", rows, join);
+  time("find the first joined place", kSearches,
+       [&] { findFirstInWideWindow(*joinNotes(vornRelCardinalityOneToOne)); });
 
   time("store in a transaction", kEdits, [&] {
     inTransaction([&] {
