@@ -335,11 +335,11 @@ uint8_t daysOf(sqlite3_stmt* row, int column) {
 }
 
 // Returns what each column of the result holds in the first rows.
-std::vector<uint8_t> sampleContents(Statement rows, int count, int milliseconds = 1000,
-                                    uint8_t (*read)(sqlite3_stmt*, int) = contentOf) {
-  const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(milliseconds);
+std::vector<uint8_t> sampleContents(Statement rows, int count, uint8_t (*read)(sqlite3_stmt*, int) = contentOf) {
+  constexpr int kMilliseconds = 1000;
+  const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(kMilliseconds);
   std::vector<uint8_t> contents(sqlite3_column_count(rows.get()));
-  rows.limitTime(milliseconds);  // for each row
+  rows.limitTime(kMilliseconds);  // for each row
   try {
     for (int row = 0; row < count && std::chrono::steady_clock::now() < end && rows.step(); ++row)
       for (size_t column = 0; column < contents.size(); ++column)
@@ -383,13 +383,11 @@ vornFieldType typeOfNum(Connection& connection, const char* column, const char* 
 
 // Returns the type of a column that another program has declared as DATE or TIME. Many store both in either.
 TypeOfDates typeOfDates(Connection& connection, const char* column, const char* table, vornFieldType declared) {
-  constexpr int kMilliseconds = 20;  // enough, unless large blobs come before the column
   auto& known = connection.typesOfDates()[{table, column, declared}];
   if (TypeOfDates type = known.lock()) return type;
   const bool isTime = declared == vornFieldTypeTimeOnly;
-  const uint8_t dates = sampleContents(connection.prepare(selectValues(column, table)), kSampledRows, kMilliseconds,
-                                       isTime ? daysOf : datesOf)
-                            .front();
+  const uint8_t dates =
+      sampleContents(connection.prepare(selectValues(column, table)), kSampledRows, isTime ? daysOf : datesOf).front();
   const bool isDeclared = isTime ? !dates : (dates & kDays) && !(dates & kTimes);
   const auto type = std::make_shared<const vornFieldType>(isDeclared ? declared : vornFieldTypeDate);
   known = type;
