@@ -25,8 +25,8 @@
 //
 // Searches return the rows without pending edits first, so an ORDER BY clause orders these and the others separately.
 // While there are pending edits, GROUP BY fails with error::NotSupported, and so do DISTINCT for fields that hold
-// objects, and expressions after LIMIT and OFFSET. GetRows, Select, UpdateSearchedRows and DeleteSearchedRows return
-// E_NOTIMPL.
+// objects, expressions after LIMIT and OFFSET, and subqueries that read a table with pending edits. GetRows, Select,
+// UpdateSearchedRows and DeleteSearchedRows return E_NOTIMPL.
 #pragma once
 
 #include <vorn/row_changes.h>

@@ -339,6 +339,41 @@ TEST_F(EditSessionTest, AppliesFiltersToBothHalves) {
   EXPECT_EQ(oidsOf(update(table_, ordered(u"", u"ORDER BY Height", 1, 1))), std::vector{c_});
 }
 
+TEST_F(EditSessionTest, SubqueriesReadTablesWithoutEdits) {
+  const auto kinds = newTrees(workspace_, u"Kinds");  // its fields have the same names
+  addTree(kinds, 2, u"oak");
+  addTree(kinds, 0, u"elm");
+  setHeights(table_, among({a_}), 9);
+  const struct {
+    const char16_t* clause;
+    Heights found;
+  } cases[] = {
+      {u"EXISTS (SELECT 1 FROM Kinds WHERE Kinds.Species = Trees.Species AND Height < Trees.Height)",
+       {{a_, 9}, {c_, 3}}},
+      {u"Trees.Height > (SELECT k.Height FROM Kinds k WHERE k.Species = main.\"trees\".[Species])", {{a_, 9}, {c_, 3}}},
+      {u"(SELECT min(Trees.Height, max(Height)) FROM Kinds) = 2", {{a_, 9}, {b_, 2}, {c_, 3}}},
+      {u"(SELECT Trees.rowid FROM Kinds LIMIT 1) = Trees.OBJECTID AND Height > 2", {{a_, 9}, {c_, 3}}},
+  };
+  for (const auto& [clause, found] : cases) {
+    EXPECT_EQ(heightsOf(table_, where(clause)), found) << toUtf8(clause);
+    EXPECT_EQ(count(table_, where(clause)), std::ssize(found)) << toUtf8(clause);
+  }
+  const char16_t kOrder[] = u"ORDER BY (SELECT count(*) FROM Kinds WHERE Height < Trees.Height) DESC, Height";
+  EXPECT_EQ(oidsOf(search(table_, ordered(u"", kOrder))), (std::vector{c_, b_, a_}));
+
+  const auto refused = [&](const Ref<IQueryFilter>& filter) {
+    int64_t rows = 0;
+    EXPECT_EQ(table_->RowCount(filter.get(), &rows), error::NotSupported);
+    return lastError();
+  };
+  const auto seen = HasSubstr("A subquery cannot see the pending edits of Trees");
+  EXPECT_THAT(refused(where(u"Height = (SELECT max(Height) FROM Trees)")), seen);
+  EXPECT_THAT(refused(where(u"EXISTS (SELECT 1 FROM Kinds AS Trees WHERE Trees.Height = 2)")), seen);
+  EXPECT_THAT(refused(ordered(u"", u"ORDER BY (SELECT max(Height) FROM main.Trees)")), seen);
+  setHeights(tableOf(newSession(kinds)), {}, 5);
+  EXPECT_THAT(refused(where(cases[0].clause)), HasSubstr("pending edits of Kinds"));
+}
+
 TEST_F(EditSessionTest, RefusesAnotherTableOfThatName) {
   const auto theirs =
       newTable(workspace_, u"Trees_DELTA",

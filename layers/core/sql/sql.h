@@ -58,9 +58,10 @@ class SqlClause {
  public:
   SqlClause() = default;
   // As in SQLite, TRUE and FALSE are constants unless `isColumn` says that there are columns of these names.
-  explicit SqlClause(std::u16string_view text, const IsColumn& isColumn = {});
+  // Of the names in subqueries, only those for which `isOuterColumn` returns true are taken for columns of the clause.
+  explicit SqlClause(std::u16string_view text, const IsColumn& isColumn = {}, const IsColumn& isOuterColumn = {});
 
-  // Returns each column once, in order of first use and spelled as it is there. Names in subqueries are excluded.
+  // Returns each column once, in order of first use and spelled as it is there.
   const std::vector<std::u16string>& columns() const noexcept { return columns_; }
   bool hasSubquery() const noexcept { return hasSubquery_; }
 
@@ -81,6 +82,10 @@ class SqlClause {
   std::vector<Place> places_;
   bool hasSubquery_ = false;
 };
+
+// Returns the names of the tables that the subqueries of a clause read, and their aliases. A few may be those of
+// columns.
+std::vector<std::u16string> tablesOfSubqueries(std::u16string_view clause);
 
 // Returns what SQLite needs in place of a collation that a client names, or an empty string if that is the name itself.
 // CASE is a keyword, and SQLite's own NOCASE folds only ASCII letters.

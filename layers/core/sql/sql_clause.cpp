@@ -150,7 +150,8 @@ SqlToken SqlTokenizer::next() noexcept {
 // function name. After a value, a word is an operator or an alias.
 class SqlClauseReader {
  public:
-  SqlClauseReader(SqlClause& clause, const IsColumn& isColumn) : clause_(clause), isColumn_(isColumn) {
+  SqlClauseReader(SqlClause& clause, const IsColumn& isColumn, const IsColumn& isOuterColumn)
+      : clause_(clause), isColumn_(isColumn), isOuterColumn_(isOuterColumn) {
     SqlTokenizer tokenizer(clause.text_);
     while (tokens_.emplace_back(tokenizer.next()).kind != SqlToken::End) validate(tokens_.back());
     if (depth_ != 0) throw Failure(error::SqlWithComments, kUnbalanced);
@@ -227,7 +228,7 @@ class SqlClauseReader {
     const bool isFunction = token(1).isSymbol(u'(');
     const bool isAllOfTable = token(1).isSymbol(u'.') && token(2).isSymbol(u'*');
     if (isAllOfTable) at_ += 2;
-    if (isFunction || isAllOfTable || subquery_) return;
+    if (isFunction || isAllOfTable || (subquery_ && !(isOuterColumn_ && isOuterColumn_(name)))) return;
     const auto [known, isNew] = columns_.try_emplace(withoutSqlQuotes(name), clause_.columns_.size());
     if (isNew) clause_.columns_.push_back(std::move(name));
     const size_t end = token().text.data() + token().text.size() - clause_.text_.data();
@@ -240,6 +241,7 @@ class SqlClauseReader {
 
   SqlClause& clause_;
   const IsColumn& isColumn_;
+  const IsColumn& isOuterColumn_;
   std::vector<SqlToken> tokens_;
   std::map<std::u16string, size_t, FoldCaseLess> columns_;
   size_t at_ = 0;
@@ -248,8 +250,8 @@ class SqlClauseReader {
   bool valueExpected_ = true;
 };
 
-SqlClause::SqlClause(std::u16string_view text, const IsColumn& isColumn) : text_(text) {
-  SqlClauseReader(*this, isColumn);
+SqlClause::SqlClause(std::u16string_view text, const IsColumn& isColumn, const IsColumn& isOuterColumn) : text_(text) {
+  SqlClauseReader(*this, isColumn, isOuterColumn);
 }
 
 std::u16string SqlClause::print(const std::function<std::u16string(size_t)>& rename) const {
@@ -264,6 +266,29 @@ std::u16string SqlClause::print(const std::function<std::u16string(size_t)>& ren
   }
   append(sql, std::u16string_view(text_).substr(from));
   return sql;
+}
+
+std::vector<std::u16string> tablesOfSubqueries(std::u16string_view clause) {
+  const auto isOperator = [](const SqlToken& token) {
+    return token.kind == SqlToken::Symbol && !token.isSymbol(u')') && !token.isSymbol(u',');
+  };
+  std::vector<std::u16string> names;
+  bool isInSubquery = false;
+  SqlToken before;  // the token before the whole name, which may be qualified
+  SqlTokenizer tokens(clause);
+  for (SqlToken token = tokens.next(), next; token.kind != SqlToken::End; token = next) {
+    next = tokens.next();
+    if (token.isSymbol(u'.') || next.isSymbol(u'.')) continue;
+    const bool isAfterIn = before.isWord(u"IN");  // as in Code IN Species
+    const bool isColumn = isOperator(before) || isOperator(next) || before.isWord(u"SELECT") ||
+                          (isOneOf(before, kBeforeValue) && !before.isWord(u"FROM"));
+    if (isName(token) && (isAfterIn || (isInSubquery && !isColumn))) names.push_back(withoutSqlQuotes(token.text));
+    isInSubquery |= token.isWord(u"SELECT");
+    const bool isJoinInParentheses =
+        token.isSymbol(u'(') && (before.isWord(u"FROM") || before.isWord(u"JOIN") || before.isSymbol(u','));
+    if (!isJoinInParentheses) before = token;
+  }
+  return names;
 }
 
 std::u16string_view sqlCollation(const SqlToken& name) noexcept {

@@ -211,6 +211,16 @@ Ref<IQueryFilter> copyOfFilter(IQueryFilter* filter) {
   return copy;
 }
 
+void refuseSubqueriesOnEdits(IQueryFilter& filter, const std::function<bool(const std::u16string& table)>& isEdited) {
+  const auto refuseIn = [&](const BString& clause) {
+    for (const std::u16string& table : tablesOfSubqueries(clause.view()))
+      if (isEdited(table)) throw Failure(error::NotSupported, u"A subquery cannot see the pending edits of " + table);
+  };
+  refuseIn(ask(filter, &IQueryFilter::get_WhereClause));
+  if (const auto definition = query<IQueryFilterDefinition>(&filter))
+    refuseIn(ask(*definition, &IQueryFilterDefinition::get_PostfixClause));
+}
+
 Ref<ICursor> searchWithIdSet(const RowRequest& request, IFIDSet& ids) {
   const auto holder = query<IQueryFilterFIDSet>(request.filter);
   if (!holder) throw Failure(E_NOINTERFACE, u"The filter does not accept a FID set.");

@@ -53,6 +53,9 @@ Ref<IFIDSet> idSetOfFilter(IQueryFilter& filter);
 // Returns a copy that may be changed, or a new filter for null.
 Ref<IQueryFilter> copyOfFilter(IQueryFilter* filter);
 
+// Subqueries read only the stored rows. Throws NotSupported if one of the filter's reads a table with pending edits.
+void refuseSubqueriesOnEdits(IQueryFilter& filter, const std::function<bool(const std::u16string& table)>& isEdited);
+
 enum class Access : uint8_t { Read, Update, InternalUpdate };
 
 struct RowRequest {

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "core/sql/sql.h"
 #include "core/tables/cursor_util.h"
 #include "core/tables/cursors.h"
 #include "core/tables/search_series.h"
+#include "core/tables/searches.h"
 #include "storage/relationships/related_notifier.h"
 #include "storage/schema/delta_tables.h"
 #include "storage/table/table.h"
@@ -14,21 +14,6 @@ namespace vorn::storage {
 namespace {
 
 constexpr size_t kRowsInBatch = 1000;
-
-// Returns the names in a clause with subqueries that can be those of the tables they read.
-std::vector<std::u16string> tablesOfSubqueries(std::u16string_view clause) {
-  std::vector<std::u16string> names;
-  bool hasSubquery = false;
-  SqlTokenizer tokens(clause);
-  for (SqlToken token = tokens.next(); token.kind != SqlToken::End;) {
-    const SqlToken next = tokens.next();
-    hasSubquery |= token.isWord(u"SELECT");
-    const bool isName = token.kind == SqlToken::Word || token.kind == SqlToken::QuotedName;
-    if (isName && !next.isSymbol(u'.')) names.push_back(withoutSqlQuotes(token.text));
-    token = next;
-  }
-  return hasSubquery ? names : std::vector<std::u16string>();
-}
 
 // The rows of an edited table with these ids, in this order.
 class EditedRowsCursor final : public Implements<EditedRowsCursor, ReadingCursor, When<FeatureCursor>> {
@@ -99,13 +84,12 @@ HRESULT TableEditSession::findEdits(Ref<ITable>& edits) noexcept {
 
 HRESULT TableEditSession::findEdits(IQueryFilter* filter, Ref<ITable>& edits) noexcept {
   RETURN_IF_FAILED(findEdits(edits));
-  if (!filter || !table().workspace().isEditingTables()) return S_OK;
+  if (edits || !filter || !table().workspace().isEditingTables()) return S_OK;
   return attempt<ITable>([&] {
-    const std::vector<std::u16string> read = tablesOfSubqueries(ask(*filter, &IQueryFilter::get_WhereClause).view());
-    if (read.empty()) return;
-    for (const std::u16string& edited : tablesWithDeltaTable(connection()))
-      if (std::ranges::any_of(read, [&](const auto& name) { return FoldCaseEqual()(name, edited); }))
-        throw Failure(error::NotSupported, u"A subquery cannot see the pending edits of " + edited);
+    selections::refuseSubqueriesOnEdits(*filter, [&](const std::u16string& name) {
+      return std::ranges::any_of(tablesWithDeltaTable(connection()),
+                                 [&](const std::u16string& edited) { return FoldCaseEqual()(name, edited); });
+    });
   });
 }
 

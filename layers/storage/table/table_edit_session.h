@@ -48,7 +48,7 @@ class TableEditSession : public TableEntry<TableEditSession, ITable, TableRows> 
  private:
   // Returns null while clients use the stored rows.
   HRESULT findEdits(Ref<ITable>& edits) noexcept;
-  // The same for a search. Refuses a clause whose subquery reads a table with pending edits.
+  // The same for a search. Refuses a subquery that reads a table with pending edits, unless the session will.
   HRESULT findEdits(IQueryFilter* filter, Ref<ITable>& edits) noexcept;
 };
 

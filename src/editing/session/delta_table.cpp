@@ -10,6 +10,7 @@
 #include "core/relationships/relationship_ends.h"
 #include "core/schema/delta_names.h"
 #include "core/schema/field_lookup.h"
+#include "core/schema/values.h"
 #include "core/sql/sql.h"
 #include "core/tables/searches.h"
 #include "core/tables/table_copy.h"
@@ -67,6 +68,15 @@ bool isDeltaTable(ITable& table) {
          isField(*fields, first + 2, kDeltaChanged, vornFieldTypeString);
 }
 
+bool existsIn(IWorkspace* workspace, BSTR table) {
+  if (const auto naming = query<IWorkspaceTableNaming>(workspace)) {
+    VARIANT_BOOL exists = VARIANT_FALSE;
+    check(naming->TableExists(table, &exists));
+    return exists;
+  }
+  return hasValue(keepingErrorInfo([&] { return guard([&] { openTableIn(workspace, table); }); }));
+}
+
 }  // namespace
 
 DeltaTable::DeltaTable(const EditedTable& edited)
@@ -74,13 +84,11 @@ DeltaTable::DeltaTable(const EditedTable& edited)
 
 // --- The table -----------------------------------------------------------------------------------
 
-bool DeltaTable::exists() const {
-  if (const auto naming = query<IWorkspaceTableNaming>(workspace_)) {
-    VARIANT_BOOL exists = VARIANT_FALSE;
-    check(naming->TableExists(name_, &exists));
-    return exists;
-  }
-  return hasValue(keepingErrorInfo([&] { return guard([&] { openTable(); }); }));
+bool DeltaTable::exists() const { return existsIn(workspace_, name_); }
+
+bool DeltaTable::isEdited(const std::u16string& table) const {
+  const BString delta(table + kDeltaSuffix);
+  return existsIn(workspace_, delta) && isDeltaTable(*openTableIn(workspace_, delta));
 }
 
 Ref<ITable> DeltaTable::openTable() const { return openTableIn(workspace_, name_); }
@@ -270,19 +278,27 @@ void DeltaTable::takeLockOf(DeltaTable& other) noexcept {
 
 // --- Searching -----------------------------------------------------------------------------------
 
-// Removes the edited table's name, and replaces the names of renamed fields.
+// Returns the part after the edited table's name in names like main.Trees.Height, and an empty string for any other.
+std::u16string_view DeltaTable::withoutTable(std::u16string_view name) const {
+  const std::u16string_view table = MerivalUtil::GetUnQualifiedNameForServer(edited_.name.view());
+  for (size_t start = 0, point; (point = name.find(u'.', start)) != name.npos; start = point + 1)
+    if (FoldCaseEqual()(name.substr(start, point - start), table)) return name.substr(point + 1);
+  return {};
+}
+
+// Replaces the names of the edited table and its fields. A subquery may have fields of the same names, so there the
+// delta table's name is needed too.
 std::u16string DeltaTable::translate(std::u16string_view clause) const {
-  const SqlClause read(clause, [&](std::u16string_view name) { return names_.contains(std::u16string(name)); });
+  const auto isField = [&](std::u16string_view name) { return names_.contains(std::u16string(name)); };
+  const auto isQualified = [&](std::u16string_view name) { return !withoutTable(withoutSqlQuotes(name)).empty(); };
+  const SqlClause read(clause, isField, isQualified);
   return read.print([&](size_t column) -> std::u16string {
     const std::u16string name = withoutSqlQuotes(read.columns()[column]);
-    const size_t point = name.rfind(u'.');
-    auto field = names_.find(name);
-    if (field == names_.end() && point != name.npos) {
-      const std::u16string_view qualifier = std::u16string_view(name).substr(0, point);
-      if (FoldCaseEqual()(qualifier.substr(qualifier.rfind(u'.') + 1), edited_.name.view()))
-        field = names_.find(name.substr(point + 1));
-    }
-    return field == names_.end() ? std::u16string() : columnInClause(*table_, field->second);
+    const std::u16string_view bare = isField(name) ? std::u16string_view() : withoutTable(name);
+    const auto field = names_.find(bare.empty() ? name : std::u16string(bare));
+    if (bare.empty() && field == names_.end()) return {};
+    const std::u16string translated = columnInClause(*table_, field == names_.end() ? bare : field->second);
+    return bare.empty() || !read.hasSubquery() ? translated : tableInClause(*table_) + u'.' + translated;
   });
 }
 

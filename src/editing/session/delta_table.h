@@ -90,6 +90,9 @@ class DeltaTable {
   void unlock() noexcept;
   void takeLockOf(DeltaTable& other) noexcept;
 
+  // Whether the table of this name in the same workspace has a delta table.
+  bool isEdited(const std::u16string& table) const;
+
   // --- Records ---
   // These throw CursorInvalidated unless the table is open.
 
@@ -129,6 +132,7 @@ class DeltaTable {
   IFields& expectedFields();
   void create();
   void copyIndexes(ITable& created);
+  std::u16string_view withoutTable(std::u16string_view name) const;
   std::u16string translate(std::u16string_view clause) const;
   std::u16string inDialect(std::u16string_view condition) const;
 

@@ -103,6 +103,7 @@ IdSet idsAmong(const IdSet& ids, IFIDSet& among) {
 
 SessionSearch::SessionSearch(PendingEdits& edits, IQueryFilter* given, int32_t which)
     : filter(selections::copyOfFilter(given)) {
+  selections::refuseSubqueriesOnEdits(*filter, [&](const auto& table) { return edits.delta().isEdited(table); });
   distinctFields = distinctFieldsOf(*filter, edits.table());
   if (distinctFields.empty()) check(filter->AddField(edits.table().oidName));  // the rows may get records later
   const bool readsStored = which != vornEditSearchTouched && which != vornEditSearchInserted;
