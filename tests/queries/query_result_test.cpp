@@ -21,11 +21,13 @@ Ref<IGeometry> boxAround(double min, double max) {
 TEST_F(QueryResults, FiltersNarrowTheQuery) {
   const Texts joined{kTownsWithLands, u"Towns.Name, Shape", u"Towns.OID = 1 OR Towns.OID > 2"};
   const Texts limited{u"Towns", u"OID, Name AS Town, Shape", u"", u"", u"ORDER BY Name DESC LIMIT 3"};
+  const Texts constants{u"Towns", u"OID AS \"True\", Name AS False", u"", u"DISTINCT"};
   const struct {
     Texts texts;
     Ref<IQueryFilter> filter;
     const char* rows;
   } cases[] = {
+      {constants, where(u"\"True\" = 2 OR False = 'Oak'"), "2,Elm;4,Oak"},
       {joined, where(u"Lands.Rank = 9", u"Towns.Name"), "Ash,-;Fir,-"},  // a column that is not selected
       {joined, ordered(u"", u"ORDER BY \"Towns.Name\" DESC", -1, 2), "Oak,null;Fir,shape"},
       {joined, lying(vornSpatialRelIntersects, boxAround(4, 10)), "Fir,shape"},

@@ -62,6 +62,12 @@ void showForeignId(FieldSchema& field) {
   field.editable = field.nullable = true;
 }
 
+// Returns the column of a field in a subquery. SQLite would rename one that is called True or False.
+std::string columnOfSubquery(const std::u16string& field) {
+  const bool isConstant = FoldCaseEqual()(field, u"True") || FoldCaseEqual()(field, u"False");
+  return quotedName(isConstant ? u"vorn$" + field : field);
+}
+
 class QueryDescriber {
  public:
   QueryDescriber(Connection& connection, const QueryText& text, const QuerySchema* earlier)
@@ -269,7 +275,7 @@ class QueryDescriber {
     std::string names;
     for (size_t i = 0; i < items_.size(); ++i) {
       FieldSchema& field = schema_.fields[i];
-      field.sqlName = isSubquery_ ? quotedName(field.name) : items_[i].sql;
+      field.sqlName = isSubquery_ ? columnOfSubquery(field.name) : items_[i].sql;
       names += (i ? ", " : "") + field.sqlName;
     }
     if (isSubquery_) {
