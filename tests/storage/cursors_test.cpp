@@ -173,6 +173,21 @@ TEST_P(CursorTest, ClausesCannotInjectSql) {
   EXPECT_EQ(count(squares), 10);
 }
 
+TEST_P(CursorTest, ALongClauseAppliesToEveryKindOfCall) {
+  std::u16string clause = u"Name = 'b'";
+  for (int i = 0; i < 900; ++i) clause += u" OR Size = -1";
+  EXPECT_EQ(oidsOf(search(squares, where(clause))), (Oids{2, 7}));
+  EXPECT_EQ(oidsOf(search(squares, among({1, 7}, clause.c_str()))), (Oids{7}));
+  const auto sorted = among({1, 2, 7}, clause.c_str());
+  check(query<IQueryFilterDefinition>(sorted)->put_PostfixClause(BString(u"ORDER BY Size DESC")));
+  EXPECT_EQ(oidsOf(search(squares, sorted)), (Oids{7, 2}));
+  const auto values = newBuffer(squares, {{}, {}, {}, 77});
+  EXPECT_EQ(squares->UpdateSearchedRows(where(clause).get(), values.get()), S_OK) << lastError();
+  EXPECT_EQ(oidsOf(search(squares, where(u"Size = 77"))), (Oids{2, 7}));
+  EXPECT_EQ(squares->DeleteSearchedRows(where(clause).get()), S_OK) << lastError();
+  EXPECT_EQ(count(squares), 8);
+}
+
 // --- Writing while a cursor is open --------------------------------------------------------------
 
 Variant listOf(const std::vector<int32_t>& oids) {

@@ -349,7 +349,8 @@ void TableQuery::addIds(bool hasConditions, bool canStepThroughThem) {
     before_ = ids + ", ";
     addCondition(id + " = vorn$id");
   } else if (hasConditions) {
-    rest_ = fmt::format(" WHERE {0} IN (SELECT {0} FROM {1}, {2}{3} AND {0} = vorn$id)", id,
+    // Without the second SELECT, SQLite would count the depth of the conditions twice, and refuse long ones.
+    rest_ = fmt::format(" WHERE {0} IN (SELECT * FROM (SELECT {0} FROM {1}, {2}{3} AND {0} = vorn$id))", id,
                         source_.empty() ? table_ : source_, ids, rest_);
   } else if (canStepThroughThem) {
     before_ = ids + " CROSS JOIN ";

@@ -30,6 +30,9 @@ bool lacksValue(const FieldSchema& field, const VARIANT& value) {
   return value.vt == VT_EMPTY || (value.vt == VT_NULL && !field.nullable);
 }
 
+// Without the second SELECT, SQLite would count the depth of the query's conditions twice, and refuse long ones.
+std::string amongRowsOf(const TableQuery& query) { return "IN (SELECT * FROM (" + query.selectIds() + "))"; }
+
 }  // namespace
 
 void throwLeftOut(const TableSchema& table) {
@@ -252,7 +255,7 @@ void RowWriter::updateAll(const RowValues& values, const TableQuery& query) {
   requireRowNumbers();
   const std::vector<int> fields = fieldsToWrite(values, {.keepGlobalId = true});
   if (fields.empty()) return;
-  const std::string rows = fmt::format("IN ({})", query.selectIds());
+  const std::string rows = amongRowsOf(query);
   std::optional<Connection::Change> change;
   int64_t expected = 0;
   if (mayLeaveOutRows()) {
@@ -278,7 +281,7 @@ void RowWriter::removeAll(const TableQuery& query) {
   std::string sql = "DELETE FROM " + table_->sqlName;
   if (!query.isWholeTable()) {
     requireRowNumbers();
-    sql += fmt::format(" WHERE {} IN ({})", kRowId, query.selectIds());
+    sql += fmt::format(" WHERE {} {}", kRowId, amongRowsOf(query));
   }
   Statement deletion = connection_.prepare(sql);
   query.bind(deletion);
