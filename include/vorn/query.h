@@ -39,6 +39,7 @@ struct IQueryFilter : IUnknown {
   // - Stored dates include the time, so equality needs it too: Planted = '1970-01-01 00:00:00'.
   // - Times need their seconds.
   // - GUIDs need their braces.
+  // - Dates, times and GUIDs that SQL or other programs write must have the forms that IWorkspace::ExecuteSQL lists.
   // - A Single has only about seven digits, so its 0.3 differs from the 0.3 in a clause. To find it, write a range:
   //   Acidity BETWEEN 0.299999 AND 0.300001.
   // - Timestamps with a UTC offset are compared as text. For the order in time, convert them to UTC:
