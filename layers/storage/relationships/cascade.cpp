@@ -9,8 +9,6 @@
 namespace vorn::storage {
 namespace {
 
-constexpr char kGivenIds[] = "(SELECT vorn$id FROM vorn_ids(?1))";
-
 std::string deltaTableOf(const TableSchema& table) { return quotedName(table.name + kDeltaSuffix); }
 
 }  // namespace
@@ -57,12 +55,13 @@ void Cascade::watch(Table& table, IdList ids) {
   if (!rules) return;
   for (const DeleteRule& rule : rules->onDelete) {
     const auto& [key, holder] = rule.reference;
-    std::string others =
-        fmt::format("SELECT {0} FROM {1} WHERE {2} IN (SELECT +{3} FROM {4} WHERE {0} IN {5})", kRowId,
-                    holder.table->sqlName, holder.field().sqlName, key.field().sqlName, key.table->sqlName, kGivenIds);
+    const std::vector<int64_t> lasting = withLastingKey(key, ids);
+    std::string others = fmt::format("SELECT {0} FROM {1} WHERE {2} IN (SELECT +{3} FROM {4} WHERE {0} {5})", kRowId,
+                                     holder.table->sqlName, holder.field().sqlName, key.field().sqlName,
+                                     key.table->sqlName, amongIds(lasting));
     if (findDeltaTable(workspace_.connection(), holder.table->id))
       others += fmt::format(" AND {0} NOT IN (SELECT {0} FROM {1})", kRowId, deltaTableOf(*holder.table));
-    std::vector<int64_t> holders = selectIds(others, withLastingKey(key, ids));
+    std::vector<int64_t> holders = selectIds(others, lasting);
     if (!holders.empty()) watched_.emplace_back(rule, std::move(holders));
   }
 }
@@ -76,18 +75,18 @@ void Cascade::findLeftBehind() {
 std::vector<int64_t> Cascade::withoutKeyIn(const std::string& rows, const KeyReference& reference, IdList holders) {
   const auto& [key, holder] = reference;
   return selectIds(
-      fmt::format("SELECT {0} FROM {1} WHERE {0} IN {2} AND {3} NOT IN (SELECT +{4} FROM {5} {4} IS NOT NULL)", kRowId,
-                  holder.table->sqlName, kGivenIds, holder.field().sqlName, key.field().sqlName, rows),
+      fmt::format("SELECT {0} FROM {1} WHERE {0} {2} AND {3} NOT IN (SELECT +{4} FROM {5} {4} IS NOT NULL)", kRowId,
+                  holder.table->sqlName, amongIds(holders), holder.field().sqlName, key.field().sqlName, rows),
       holders);
 }
 
 // Returns the rows on which others depend by this key when an edit session deletes them from the table; see ofSession.
 std::vector<int64_t> Cascade::withLastingKey(const KeyColumn& key, IdList ids) {
   if (!findDeltaTable(workspace_.connection(), key.table->id)) return {ids.begin(), ids.end()};
-  return selectIds(fmt::format("SELECT {rowid} FROM {table} AS stored WHERE {rowid} IN {ids} AND NOT EXISTS "
+  return selectIds(fmt::format("SELECT {rowid} FROM {table} AS stored WHERE {rowid} {among} AND NOT EXISTS "
                                "(SELECT 1 FROM {delta} AS edit WHERE edit.{rowid} = stored.{rowid} "
                                "AND (edit.{isNew} <> 0 OR edit.{key} IS NOT stored.{key}))",
-                               fmt::arg("rowid", kRowId), fmt::arg("ids", kGivenIds),
+                               fmt::arg("rowid", kRowId), fmt::arg("among", amongIds(ids)),
                                fmt::arg("table", key.table->sqlName), fmt::arg("key", key.field().sqlName),
                                fmt::arg("delta", deltaTableOf(*key.table)), fmt::arg("isNew", toUtf8(kDeltaIsNew))),
                    ids);
@@ -126,14 +125,21 @@ void Cascade::apply(const DeleteRule& rule, std::vector<int64_t> holders) {
 // holder's column decide how values compare, as in a search for the key; so that column's index is used.
 std::vector<int64_t> Cascade::holdersLeftBehind(const KeyReference& reference, IdList ids) {
   if (isRecorded()) return EditedRows(workspace_).holdersLeftBehind(reference, ids);
+  // The first form searches the indexes of both keys and needs no temporary table. But for many rows with the same key,
+  // it would compare each of them with each holder.
+  constexpr char kOfOneRow[] =
+      "SELECT holder.{rowid} FROM {table} AS gone CROSS JOIN {holders} AS holder ON holder.{held} = +gone.{key} "
+      "WHERE gone.{rowid} {among} AND NOT EXISTS (SELECT 1 FROM {table} AS kept WHERE kept.{key} = gone.{key} "
+      "AND kept.{rowid} <> gone.{rowid} AND holder.{held} = +kept.{key})";
+  constexpr char kOfSeveralRows[] =
+      "SELECT holder.{rowid} FROM {holders} AS holder "
+      "WHERE holder.{held} IN (SELECT +gone.{key} FROM {table} AS gone WHERE gone.{rowid} {among}) "
+      "AND holder.{held} NOT IN (SELECT +kept.{key} FROM {table} AS kept WHERE kept.{rowid} NOT {among} "
+      "AND kept.{key} IN (SELECT gone.{key} FROM {table} AS gone WHERE gone.{rowid} {among}))";
   return selectIds(
-      fmt::format("SELECT holder.{rowid} FROM {holders} AS holder "
-                  "WHERE holder.{held} IN (SELECT +gone.{key} FROM {table} AS gone WHERE gone.{rowid} IN {ids}) "
-                  "AND holder.{held} NOT IN (SELECT +kept.{key} FROM {table} AS kept WHERE kept.{rowid} NOT IN {ids} "
-                  "AND kept.{key} IN (SELECT gone.{key} FROM {table} AS gone WHERE gone.{rowid} IN {ids}))",
-                  fmt::arg("rowid", kRowId), fmt::arg("ids", kGivenIds),
-                  fmt::arg("table", reference.key.table->sqlName), fmt::arg("key", reference.key.field().sqlName),
-                  fmt::arg("holders", reference.holder.table->sqlName),
+      fmt::format(fmt::runtime(ids.size() == 1 ? kOfOneRow : kOfSeveralRows), fmt::arg("rowid", kRowId),
+                  fmt::arg("among", amongIds(ids)), fmt::arg("table", reference.key.table->sqlName),
+                  fmt::arg("key", reference.key.field().sqlName), fmt::arg("holders", reference.holder.table->sqlName),
                   fmt::arg("held", reference.holder.field().sqlName)),
       ids);
 }
@@ -169,7 +175,7 @@ void Cascade::clear(const KeyColumn& holder, IdList ids) {
 void Cascade::clearStored(const KeyColumn& holder, IdList ids) {
   const TableSchema& table = *holder.table;
   Statement update = workspace_.connection().prepare(
-      fmt::format("UPDATE {} SET {} = NULL WHERE {} IN {}", table.sqlName, holder.field().sqlName, kRowId, kGivenIds));
+      fmt::format("UPDATE {} SET {} = NULL WHERE {} {}", table.sqlName, holder.field().sqlName, kRowId, amongIds(ids)));
   bindIds(update, 1, ids);
   update.run();
   if (workspace_.connection().changedRows() < std::ssize(ids)) throwLeftOut(table);
@@ -178,7 +184,7 @@ void Cascade::clearStored(const KeyColumn& holder, IdList ids) {
 
 std::vector<int64_t> Cascade::existing(const TableSchema& table, IdList ids) {
   if (isRecorded()) return EditedRows(workspace_).existing(table, ids);
-  return selectIds(fmt::format("SELECT {0} FROM {1} WHERE {0} IN {2}", kRowId, table.sqlName, kGivenIds), ids);
+  return selectIds(fmt::format("SELECT {0} FROM {1} WHERE {0} {2}", kRowId, table.sqlName, amongIds(ids)), ids);
 }
 
 std::vector<int64_t> Cascade::selectIds(const std::string& sql, IdList ids) {

@@ -289,13 +289,12 @@ void RowWriter::removeAll(const TableQuery& query) {
 }
 
 void RowWriter::removeAll(const IdList& ids) {
-  Statement deletion = connection_.prepare(
-      fmt::format("DELETE FROM {} WHERE {} IN (SELECT vorn$id FROM vorn_ids(?))", table_->sqlName, kRowId));
+  const std::string rows = fmt::format("FROM {} WHERE {} {}", table_->sqlName, kRowId, amongIds(ids));
+  Statement deletion = connection_.prepare("DELETE " + rows);
   bindIds(deletion, 1, ids);
   if (write(deletion) == std::ssize(ids)) return;
   // Triggers may also have deleted some of the rows before the statement reached them.
-  Statement left = connection_.prepare(
-      fmt::format("SELECT 1 FROM {} WHERE {} IN (SELECT vorn$id FROM vorn_ids(?))", table_->sqlName, kRowId));
+  Statement left = connection_.prepare("SELECT 1 " + rows);
   bindIds(left, 1, ids);
   if (left.number()) throwLeftOut(*table_);
 }

@@ -134,6 +134,10 @@ void bindIds(Statement& statement, int parameter, IdSource& ids) {
 }
 void bindIds(Statement& statement, int parameter, IFIDSet& ids) { statement.bindPointer(parameter, &ids, kSetPointer); }
 
+std::string amongIds(const IdList& ids) {
+  return std::string(ids.size() == 1 ? "=" : "IN") + " (SELECT vorn$id FROM vorn_ids(?1))";
+}
+
 void registerIdLists(sqlite3* database) {
   if (sqlite3_create_module_v2(database, "vorn_ids", &kReadOnlyModule<Functions, sqlite3_vtab, Cursor>, nullptr,
                                nullptr))

@@ -12,6 +12,7 @@
 
 #include <cstdint>
 #include <span>
+#include <string>
 
 #include <vorn/id_sets.h>
 
@@ -40,6 +41,10 @@ void bindIds(Statement& statement, int parameter, const IdList&& ids) = delete;
 void bindIds(Statement& statement, int parameter, IFIDSet& ids);
 // The same for a source.
 void bindIds(Statement& statement, int parameter, IdSource& ids);
+
+// Returns the SQL condition "IN (...)" for a list that is bound to ?1. For a single id, it returns "= (...)" instead,
+// because SQLite makes a temporary table for each IN, which can take far longer than the rest of the search.
+std::string amongIds(const IdList& ids);
 
 // Registers the table-valued function vorn_ids.
 void registerIdLists(sqlite3* database);
