@@ -281,6 +281,8 @@ TEST(SpatialSearchTest, AnInvalidShapeRelatesAlikeAsFilterAndAsRow) {
       {"a collapsed island", withFlatIsland, polygon(square(6, 6, 3)), kMeets, true},
       {"a path without length", shape(vornGeometryPolyline, {{{7, 7}, {7, 7}}, {{0, 0}, {1, 1}}}),
        polygon(square(6, 6, 3)), kMeets, true},
+      {"a path with a single vertex", shape(vornGeometryPolyline, {{{7, 7}}, {{0, 0}, {1, 1}}}),
+       multipoint({{7, 7}, {9, 0}}), kMeets, true},
       {"a ring that runs back along itself", thereAndBack, polygon(square(0.5, 0, 0.4)), kCrosses, true},
   };
   for (const auto& [what, invalid, other, relation, holds] : cases) {

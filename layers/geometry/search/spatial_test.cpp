@@ -32,6 +32,9 @@ bool areDisjoint(const WKSEnvelope& a, const WKSEnvelope& b) noexcept {
 bool isPoints(const PlanarShape& shape) noexcept {
   return shape.type == vornGeometryPoint || shape.type == vornGeometryMultipoint;
 }
+bool isLine(const PlanarShape& shape) noexcept {
+  return shape.type == vornGeometryPolyline || shape.type == vornGeometryPath || shape.type == vornGeometryLine;
+}
 
 // Returns true if the shape covers exactly its bounds.
 bool fillsBounds(const Shape& shape) {
@@ -78,14 +81,6 @@ void snapPoints(std::vector<WKSPoint>& points, double step) noexcept {
   if (step > 0 && !points.empty()) snap({&points[0].X, 2 * points.size()}, step);
 }
 
-// Returns true if the predicate holds for the first point of any part. Each point of a multipoint is a part.
-template <class Predicate>
-bool anyPartStart(const PlanarShape& shape, Predicate&& predicate) {
-  if (isPoints(shape)) return std::ranges::any_of(shape.points, predicate);
-  return predicate(shape.points[0]) ||
-         std::ranges::any_of(shape.breaks, [&](uint32_t start) { return predicate(shape.points[start]); });
-}
-
 // The filter geometry. Its other forms are built on first use, since most searches need only one of them.
 class FilterShape {
  public:
@@ -97,15 +92,34 @@ class FilterShape {
     if (!dimension) dimension = dimensionOf(valid());
   }
 
-  // The filter must be an area.
+  // A point is on the border of a filter that is no area. A polygon must not have collapsed.
   Location locate(WKSPoint point) {
     if (isRectangle) {
       const WKSEnvelope& box = planar.bounds;
       if (box.XMin < point.X && point.X < box.XMax && box.YMin < point.Y && point.Y < box.YMax) return Location::Inside;
       return box.Contains({point.X, point.Y, point.X, point.Y}) ? Location::Border : Location::Outside;
     }
+    if (isPoints(planar))
+      return hasPartStartIn({point.X, point.Y, point.X, point.Y}) ? Location::Border : Location::Outside;
     if (!locator_) locator_.emplace(planar);
     return locator_->locate(point);
+  }
+  // Returns true if the predicate holds for the first point of any part, if that lies within the bounds. Each point of
+  // a multipoint is a part.
+  template <class Predicate>
+  bool anyPartStart(const WKSEnvelope& bounds, Predicate&& predicate) {
+    if (partStarts_.empty()) {
+      partStarts_ = isPoints(planar) ? planar.points : std::vector{planar.points[0]};
+      for (const uint32_t start : planar.breaks) partStarts_.push_back(planar.points[start]);
+      std::ranges::sort(partStarts_, {}, &WKSPoint::X);
+    }
+    for (auto at = std::ranges::lower_bound(partStarts_, bounds.XMin, {}, &WKSPoint::X);
+         at != partStarts_.end() && at->X <= bounds.XMax; ++at)
+      if (bounds.YMin <= at->Y && at->Y <= bounds.YMax && predicate(*at)) return true;
+    return false;
+  }
+  bool hasPartStartIn(const WKSEnvelope& bounds) {
+    return anyPartStart(bounds, [](WKSPoint) { return true; });
   }
   const GEOSGeometry* valid() {
     if (valid_) return valid_.get();
@@ -139,6 +153,7 @@ class FilterShape {
 
  private:
   std::optional<PointLocator> locator_;
+  std::vector<WKSPoint> partStarts_;  // ordered by X
   GeosGeometry valid_;
   GeosGeometry lines_;  // the rings or paths as they were given; null unless the filter needed a repair
   GeosPrepared prepared_, preparedLines_;  // declared after the geometries, so that they are destroyed first
@@ -283,6 +298,7 @@ SpatialTest::Verdict SpatialTest::testBounds(const WKSEnvelope& bounds) {
       return filter_->isRectangle && bounds_.Contains(bounds) ? Verdict(true) : Verdict();
     case vornSpatialRelEnvelopeIntersects:
     case vornSpatialRelIndexIntersects:
+      if (isPoints(filter_->planar)) return filter_->hasPartStartIn(bounds);
       return filter_->isRectangle || filter_->intersects(rectangleToGeos(bounds));
     case vornSpatialRelWithin:
       return bounds_.Contains(bounds) ? Verdict() : Verdict(false);
@@ -299,9 +315,14 @@ SpatialTest::Verdict SpatialTest::testBounds(const WKSEnvelope& bounds) {
 }
 
 SpatialTest::Verdict SpatialTest::testPointsInFilter(std::span<const WKSPoint> points) {
-  if (filter_->dimension != 2 || relation_ == vornSpatialRelRelation) return {};
   const bool asksToMeet = relation_ == vornSpatialRelIntersects || relation_ == vornSpatialRelEnvelopeIntersects ||
                           relation_ == vornSpatialRelIndexIntersects;
+  if (!filter_->planar.hasRings() && filter_->dimension < 2 && mustMeet_) {
+    const auto isInFilter = [&](WKSPoint point) { return filter_->locate(point) != Location::Outside; };
+    const bool meets = std::ranges::any_of(points, isInFilter);
+    return asksToMeet || !meets ? Verdict(meets) : Verdict();
+  }
+  if (filter_->dimension != 2 || relation_ == vornSpatialRelRelation) return {};
   bool inside = false, border = false, outside = false;
   for (const WKSPoint point : points) {
     Location location = filter_->locate(point);
@@ -331,18 +352,18 @@ bool SpatialTest::isFilterDeepInRow() {
   const PlanarShape& filter = filter_->planar;
   if (!row_.hasRings() || !row_.bounds.Contains(bounds_)) return false;
   if ((isPoints(filter) ? filter.points.size() : filter.breaks.size() + 1) > kMostParts) return false;
-  return !anyPartStart(filter, [&](WKSPoint point) { return locate(row_, point) != Location::Inside; }) &&
+  return !filter_->anyPartStart(bounds_, [&](WKSPoint point) { return locate(row_, point) != Location::Inside; }) &&
          !filter_->intersects(ringsToGeos(row_));
 }
 
-// GEOS is not asked about the inside of a row, because it takes an area that a ring circles twice for a hole.
+// GEOS is not asked about the inside of a row, because it takes an area that a ring circles twice for a hole. Nor is it
+// asked about points, because it compares each of them with every vertex.
 bool SpatialTest::intersectsRow() {
+  const auto isInRow = [&](WKSPoint point) { return locate(row_, point) != Location::Outside; };
+  if (isPoints(filter_->planar) && (row_.hasRings() || isLine(row_)))
+    return filter_->anyPartStart(row_.bounds, isInRow);
   if (!row_.hasRings()) return filter_->intersects(toGeos(row_));
-  const auto isInRow = [&](WKSPoint point) {
-    return row_.bounds.Contains({point.X, point.Y, point.X, point.Y}) && locate(row_, point) != Location::Outside;
-  };
-  return (!isPoints(filter_->planar) && filter_->intersects(ringsToGeos(row_))) ||
-         anyPartStart(filter_->planar, isInRow);
+  return filter_->intersects(ringsToGeos(row_)) || filter_->anyPartStart(row_.bounds, isInRow);
 }
 
 bool SpatialTest::testRow() {

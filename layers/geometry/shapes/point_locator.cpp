@@ -12,22 +12,23 @@ namespace {
 // Counts how often each ring winds around a point, from the segments that cross the ray to its right.
 class Windings {
  public:
-  Windings(const PlanarShape& polygon, WKSPoint point) noexcept : polygon_(polygon), point_(point) {}
+  Windings(const PlanarShape& shape, WKSPoint point) noexcept : shape_(shape), point_(point) {}
 
   // The segments of one ring must be added together.
-  void add(uint32_t end, uint32_t ring) {
-    const WKSPoint a = polygon_.points[end - 1], b = polygon_.points[end];
+  void add(uint32_t begin, uint32_t end, uint32_t ring) {
+    const WKSPoint a = shape_.points[begin], b = shape_.points[end];
     if (std::min(a.Y, b.Y) <= point_.Y && point_.Y <= std::max(a.Y, b.Y) && point_.X <= std::max(a.X, b.X))
       addCrossing(a, b, ring);
   }
 
   Location location() {
     if (isOnBorder_) return Location::Border;
-    if (polygon_.owners.empty()) return winding_ ? Location::Inside : Location::Outside;
+    if (!shape_.hasRings()) return Location::Outside;
+    if (shape_.owners.empty()) return winding_ ? Location::Inside : Location::Outside;
     finishRing();
     const auto isFilled = [&](uint32_t outer) {
-      const auto isItsHole = [&](uint32_t ring) { return ring != outer && polygon_.owners[ring] == outer; };
-      return polygon_.owners[outer] == outer && std::ranges::none_of(around_, isItsHole);
+      const auto isItsHole = [&](uint32_t ring) { return ring != outer && shape_.owners[ring] == outer; };
+      return shape_.owners[outer] == outer && std::ranges::none_of(around_, isItsHole);
     };
     return std::ranges::any_of(around_, isFilled) ? Location::Inside : Location::Outside;
   }
@@ -37,10 +38,13 @@ class Windings {
     if (ring != ring_) finishRing();
     ring_ = ring;
     const int upward = b.Y > a.Y ? 1 : -1;
-    // GEOS computes the side exactly, so that its relations agree with this result.
-    const int side =
-        point_.X < std::min(a.X, b.X) ? upward : GEOSOrientationIndex_r(geos(), a.X, a.Y, b.X, b.Y, point_.X, point_.Y);
-    isOnBorder_ |= side == 0;
+    // GEOS computes the side, so that its relations agree with this result. On a line, it does so in both
+    // directions, which can differ by a rounding error.
+    const auto sideOf = [&](WKSPoint from, WKSPoint to) {
+      return GEOSOrientationIndex_r(geos(), from.X, from.Y, to.X, to.Y, point_.X, point_.Y);
+    };
+    const int side = point_.X < std::min(a.X, b.X) ? upward : sideOf(a, b);
+    isOnBorder_ |= side == 0 && (shape_.hasRings() || sideOf(b, a) == 0);
     if (side == upward && (a.Y > point_.Y) != (b.Y > point_.Y)) winding_ += upward;
   }
   void finishRing() {
@@ -48,7 +52,7 @@ class Windings {
     winding_ = 0;
   }
 
-  const PlanarShape& polygon_;
+  const PlanarShape& shape_;
   const WKSPoint point_;
   uint32_t ring_ = 0;
   int winding_ = 0;  // of ring_
@@ -56,38 +60,42 @@ class Windings {
   std::vector<uint32_t> around_;  // the finished rings that wind around the point
 };
 
+// A path with a single vertex has one segment, which begins and ends there.
 template <class Visit>
-void forEachRingSegment(const PlanarShape& polygon, Visit&& visit) {
-  for (uint32_t ring = 0, begin = 0; ring <= polygon.breaks.size(); ++ring) {
-    const auto end = ring < polygon.breaks.size() ? polygon.breaks[ring] : static_cast<uint32_t>(polygon.points.size());
-    for (uint32_t i = begin + 1; i < end; ++i) visit(i, ring);
+void forEachSegment(const PlanarShape& shape, Visit&& visit) {
+  for (uint32_t part = 0, begin = 0; part <= shape.breaks.size(); ++part) {
+    const auto end = part < shape.breaks.size() ? shape.breaks[part] : static_cast<uint32_t>(shape.points.size());
+    if (end - begin == 1) visit(begin, begin, part);
+    for (uint32_t i = begin + 1; i < end; ++i) visit(i - 1, i, part);
     begin = end;
   }
 }
 
 }  // namespace
 
-Location locate(const PlanarShape& polygon, WKSPoint point) {
-  Windings windings(polygon, point);
-  forEachRingSegment(polygon, [&](uint32_t end, uint32_t ring) { windings.add(end, ring); });
+Location locate(const PlanarShape& shape, WKSPoint point) {
+  Windings windings(shape, point);
+  forEachSegment(shape, [&](auto... segment) { windings.add(segment...); });
   return windings.location();
 }
 
-PointLocator::PointLocator(const PlanarShape& polygon) : polygon_(polygon) {
-  const std::vector<WKSPoint>& points = polygon.points;
+PointLocator::PointLocator(const PlanarShape& shape) : shape_(shape) {
+  const std::vector<WKSPoint>& points = shape.points;
   // A strip is as high as the average segment, which limits the index to three entries for each segment.
   double rise = 0;
-  forEachRingSegment(polygon, [&](uint32_t end, uint32_t) { rise += std::abs(points[end].Y - points[end - 1].Y); });
+  forEachSegment(shape,
+                 [&](uint32_t begin, uint32_t end, uint32_t) { rise += std::abs(points[end].Y - points[begin].Y); });
   const double count = static_cast<double>(points.size());
   if (std::isnormal(count / rise)) {
     stripsPerUnit_ = count / rise;
-    stripCount_ += static_cast<size_t>(std::min(count, (polygon.bounds.YMax - polygon.bounds.YMin) * stripsPerUnit_));
+    stripCount_ += static_cast<size_t>(std::min(count, (shape.bounds.YMax - shape.bounds.YMin) * stripsPerUnit_));
   }
 
   const auto forEachEntry = [&](auto&& visit) {
-    forEachRingSegment(polygon, [&](uint32_t end, uint32_t ring) {
-      const auto [low, high] = std::minmax(points[end - 1].Y, points[end].Y);
-      for (size_t strip = stripOf(low), last = stripOf(high); strip <= last; ++strip) visit(strip, Segment{end, ring});
+    forEachSegment(shape, [&](uint32_t begin, uint32_t end, uint32_t part) {
+      const auto [low, high] = std::minmax(points[begin].Y, points[end].Y);
+      for (size_t strip = stripOf(low), last = stripOf(high); strip <= last; ++strip)
+        visit(strip, Segment{begin, end, part});
     });
   };
   starts_.resize(stripCount_ + 1);
@@ -99,14 +107,17 @@ PointLocator::PointLocator(const PlanarShape& polygon) : polygon_(polygon) {
 }
 
 size_t PointLocator::stripOf(double y) const noexcept {
-  const double strip = (y - polygon_.bounds.YMin) * stripsPerUnit_;
+  const double strip = (y - shape_.bounds.YMin) * stripsPerUnit_;
   return strip > 0 ? static_cast<size_t>(std::min(strip, static_cast<double>(stripCount_ - 1))) : 0;
 }
 
 Location PointLocator::locate(WKSPoint point) const {
-  Windings windings(polygon_, point);
+  Windings windings(shape_, point);
   const size_t strip = stripOf(point.Y);
-  for (size_t i = starts_[strip]; i < starts_[strip + 1]; ++i) windings.add(segments_[i].end, segments_[i].ring);
+  for (size_t i = starts_[strip]; i < starts_[strip + 1]; ++i) {
+    const auto& [begin, end, part] = segments_[i];
+    windings.add(begin, end, part);
+  }
   return windings.location();
 }
 
