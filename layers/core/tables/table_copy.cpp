@@ -337,15 +337,17 @@ void removeSubtypeDomains(ITable& source, IFields& fields, const FieldMap& map, 
 std::vector<int32_t> renameTakenDomains(IFields& fields, IWorkspace& workspace) {
   const auto stored = query<IWorkspaceDomains>(&workspace);
   std::vector<int32_t> changed;
-  std::vector<Ref<IDomain>> chosen;
+  std::vector<Ref<IDomain>> chosen;  // one of each name, since all domains of a name are now equal
   for (int32_t i = 0, count = stored ? ask(fields, &IFields::get_FieldCount) : 0; i < count; ++i) {
     const Ref<IField> field = fieldAt(fields, i);
     const auto domain = ask(*field, &IField::get_Domain);
     if (!domain) continue;
-    chosen.push_back(withUsableName(domain, *stored, chosen));
-    if (chosen.back() == domain) continue;
+    const Ref<IDomain> usable = withUsableName(domain, *stored, chosen);
+    const auto hasItsName = [&](const Ref<IDomain>& other) { return FoldCaseEqual()(nameOf(*other), nameOf(*usable)); };
+    if (std::ranges::none_of(chosen, hasItsName)) chosen.push_back(usable);
+    if (usable == domain) continue;
     const auto copy = queryOrThrow<IFieldEdit>(cloneObject(field.get()));
-    check(copy->putref_Domain(chosen.back().get()));
+    check(copy->putref_Domain(usable.get()));
     check(queryOrThrow<IFieldsEdit>(&fields)->putref_Field(i, copy.get()));
     changed.push_back(i);
   }
