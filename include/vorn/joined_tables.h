@@ -13,8 +13,8 @@
 //   joins->Open(relationshipClass, VARIANT_TRUE, nullptr, nullptr, nullptr, VARIANT_FALSE, VARIANT_TRUE, &joined);
 //
 // The rows are joined by one SQL query if both tables are in one workspace, each source row has at most one destination
-// row, and SQL compares the types of the keys as memory_relationships.h describes. Otherwise they are joined in memory.
-// The two ways differ in this:
+// row, and SQL compares the types of the keys as memory_relationships.h describes. Otherwise they are joined in memory,
+// as are all left outer joins in a file system workspace. The two ways differ in this:
 //
 // - With duplicate destination keys in a class that should have none, the query returns a row for each of them.
 // - If several destination rows may be related to a source row, each gives a joined row.

@@ -18,7 +18,8 @@
 // - A date may have any form that SQLite's own date functions accept: a string with or without an offset from UTC, a
 //   Julian day, or the seconds since 1970. It is read as the date in UTC, and compared in where clauses like the string
 //   2024-05-31 12:00:00, or 2024-05-31 if the column holds only the day. If a later row of a DateOnly field holds a
-//   time, the time stays in the file, but rows, clauses and queries show only the day. TimeOnly fields ignore days.
+//   time, the time stays in the file, but rows, clauses and queries show only the day. TimeOnly fields ignore days. A
+//   search for dates reads every row, even if the column has an index.
 // - IWorkspace::ExecuteSQL converts nothing: its statements compare and change the values as they are stored.
 //
 // Any other value that does not fit its field fails with error::ValueTypeMismatch, and the message names the row and
