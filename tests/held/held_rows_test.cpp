@@ -1,4 +1,6 @@
 // A row object that a client holds while changes are taken back behind it.
+#include <functional>
+
 #include <vorn/selections.h>
 
 #include "feature_edits/edited_classes.h"
@@ -158,6 +160,29 @@ TEST_P(HeldRowsTest, AStoreRepeatsTheValuesThatWereTakenBackButNoEdits) {
   EXPECT_EQ(pointsOf(shapeOf(moved)), (Points{{0, 1}}));
   EXPECT_EQ(valueOf(getRow(poles, 3), kCode).vt, VT_NULL);
   EXPECT_TRUE(equalValues(valueOf(getRow(poles, 3), kRef), Variant(u"r")));
+}
+
+TEST_P(HeldRowsTest, ARowWhoseDeletionWasTakenBackCanBeWrittenInEveryWay) {
+  const auto poles = features(u"Poles", vornGeometryPoint);
+  const auto pole = place(poles, point(0, 0));
+  const auto set = setOf(Rows{pole});
+  const std::function<HRESULT()> writes[] = {
+      [&] { return pole->Store(); },
+      [&] { return query<ITableWrite>(poles)->WriteSet(set.get()); },
+      [&] { return query<ITableWrite>(poles)->MoveSet(set.get(), vectorOf(1, 0).get()); },
+      [&] {
+        Ref<ICursor> cursor;
+        check(poles->Insert(VARIANT_FALSE, cursor.out()));
+        return cursor->InsertRow(pole.get(), Variant().out());
+      },
+  };
+  startEditing();
+  for (const auto& write : writes) {
+    takeBack([&] { check(pole->Delete()); });
+    operate([&] { EXPECT_EQ(write(), S_OK) << (&write - writes) << lastError(); });
+  }
+  save();
+  EXPECT_EQ(count(poles), 2);
 }
 
 TEST_P(HeldRowsTest, AStoreRepeatsNothingThatOthersHaveReplaced) {

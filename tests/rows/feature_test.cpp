@@ -90,6 +90,7 @@ TEST_F(FeatureTest, TwoProgramsChangeOneFeature) {
   EXPECT_EQ(feature->Store(), error::RowNotFound);
   EXPECT_EQ(lastError().find("A requested row object could not be located."), 0u);
   EXPECT_EQ(feature->Delete(), error::RowNotFound);
+  EXPECT_EQ(other->putref_Shape(point(1, 2).get()), error::FeatureDeleted);
   EXPECT_EQ(get(feature, kName), u"Brook");
   int64_t count = -1;
   EXPECT_EQ(sites->FeatureCount(nullptr, &count), S_OK);

@@ -19,7 +19,8 @@ Ref<IField> RowValues::sourceOf(int field) const { return fieldAt(*fields_, inde
 
 void RowValues::read(IRowBuffer& buffer) {
   const auto row = query<IRowSetup>(&buffer);
-  if (row && ask(*row, &IRowSetup::get_IsDeleted)) throw Failure(error::FeatureDeleted);
+  // Reading a value fails with FeatureDeleted, or finds that the deletion was taken back.
+  if (row && ask(*row, &IRowSetup::get_IsDeleted)) check(buffer.get_Value(0, Variant().out()));
   Ref<IFields> fields = row ? ask(*row, &IRowSetup::get_Fields) : ask(buffer, &IRowBuffer::get_Fields);
   if (!fields) throw Failure(E_INVALIDARG, u"The row has no fields.");
   if (fields != fields_ || hasSlots_ != (row != nullptr)) {

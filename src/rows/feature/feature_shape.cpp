@@ -48,7 +48,7 @@ HRESULT FeatureShape::putShape(IGeometry* shape) noexcept {
 }
 
 HRESULT FeatureShape::SetShape(IGeometry* shape) noexcept {
-  if (failed(entry<RowStore>().requireNotDeleted())) return refuse<IFeatureBuffer>(E_FAIL, u"The feature is deleted.");
+  RETURN_IF_FAILED(entry<RowStore>().requireNotDeleted());
   if (!slot_) return E_FAIL;
   if (shape) {
     RETURN_IF_FAILED(PrepareGeometry(shape));
