@@ -95,6 +95,11 @@ TEST(MemoryTableTest, DeletesRowsByIdentityAndFailsACursorThatLostRows) {
   Ref<IRow> row;
   for (const HRESULT expected : {S_OK, S_OK, E_FAIL}) EXPECT_EQ(early->NextRow(row.out()), expected);
 
+  const auto reading = search(set);
+  check(next(reading)->Delete());
+  check(Visits(set).add(5));
+  EXPECT_EQ(reading->NextRow(row.out()), E_FAIL) << "it would leave out row 4";
+
   check(doomed->Add(other.get()));
   EXPECT_EQ(query<ITableWrite>(table)->DeleteSet(doomed.get()), E_INVALIDARG);
 }

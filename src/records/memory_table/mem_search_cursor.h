@@ -26,16 +26,20 @@ class MemSearchCursor final : public Implements<MemSearchCursor, IMemCursorImpl,
   IFields* fields() const noexcept { return fields_.get(); }
   Ref<IRow> nextRow() {
     if (next_ >= count_) return nullptr;
-    Ref<IRow> row;
-    if (!hasValue(table_->GetRow(next_, row.out()))) throw Failure(E_FAIL, u"Rows were removed during the search.");
+    // If a row that was returned is gone, the others have moved up, and the next one would be left out.
+    Ref<IRow> previous, row;
+    const bool hasMoved = next_ && (!hasValue(table_->GetRow(next_ - 1, previous.out())) || previous != previous_);
+    if (hasMoved || !hasValue(table_->GetRow(next_, row.out())))
+      throw Failure(E_FAIL, u"Rows were removed during the search.");
     ++next_;
-    return row;
+    return previous_ = row;
   }
 
  private:
   Ref<IMemTableImpl> table_;
   Ref<IFields> fields_;
   int64_t count_ = 0, next_ = 0;
+  Ref<IRow> previous_;
 };
 
 }  // namespace vorn
