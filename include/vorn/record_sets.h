@@ -79,8 +79,9 @@ struct IRecordSet : IUnknown {
   // if there is no source, or only an id enumerator. A cursor over rows in memory fails with E_FAIL after they have
   // moved to a table.
   // Own rows that are in memory can be deleted, but not changed: IRow::Store fails with E_FAIL, and the row object gets
-  // its old values back. Call get_Table first to change rows. Delete also works after the rows have moved to a table,
-  // and fails with error::RowNotFound after the record set has replaced its rows.
+  // its old values back. Call get_Table first to change rows. Delete also works after the rows have moved to a table.
+  // Once the record set has replaced its own rows by others, as Detach does, the old ones cannot be stored or deleted
+  // (error::RowNotFound). Cursors that are open go on returning them.
   virtual HRESULT Search(VARIANT_BOOL recycling, ICursor** cursor) noexcept = 0;
 };
 
@@ -88,7 +89,8 @@ struct IRecordSet2 : IRecordSet {
   static constexpr Guid iid{"2D6CB9CC-C6A0-437F-A431-9C9B7FDC4862"};
   virtual HRESULT get_HasShape(VARIANT_BOOL* has) noexcept = 0;
   // Returns the source table, or the record set's own table; rows that are in memory move there first. Null for a
-  // cursor. An own table in a scratch workspace is deleted with the record set.
+  // cursor. An own table in a scratch workspace is deleted with the record set, or when the record set gets other rows
+  // of its own. Until then it can be used, also as the record set's source.
   virtual HRESULT get_Table(ITable** table) noexcept = 0;
   // Copies the rows into a new table, keeping their ObjectIDs where the workspace allows it. If it refuses the name of
   // a field, such as the Trees.OBJECTID of a join, the copy gets valid names (Trees_OBJECTID). Outside scratch

@@ -143,16 +143,48 @@ TEST_F(RecordSetTest, AHeldRowIsDeletedWhereverItsRecordSetKeepsItNow) {
   }
 }
 
-TEST_F(RecordSetTest, AHeldRowThatItsRecordSetHasReplacedCannotBeDeleted) {
-  const auto set = visitSet(2);
-  const auto row = next(search(set));
-  ASSERT_EQ(set->Detach(), S_OK) << lastError();
-  EXPECT_EQ(row->Delete(), error::RowNotFound);
-  EXPECT_EQ(oidsOf(search(set)), (Oids{1, 2}));
+TEST_F(RecordSetTest, AHeldRowThatItsRecordSetHasReplacedCannotBeChanged) {
+  const std::function<HRESULT(const Ref<IRecordSet2>&)> replacements[] = {
+      [](auto& set) { return set->Detach(); },
+      [](auto& set) { return init(set)->CreateTable(visitFields().get()); },
+      [](auto& set) { return assign(set, visitSet(2)); },
+      [](auto& set) {
+        const auto own = ask(*set, &IRecordSet2::get_Table);
+        check(init(set)->SetSourceTable(own.get(), where(u"N > 1").get()));
+        return set->Detach();
+      },
+  };
+  const std::function<Ref<ICursor>(const Ref<IRecordSet2>&)> openCursors[] = {
+      [](auto&) { return Ref<ICursor>(); },
+      [](auto& set) { return search(set); },
+      [](auto& set) { return ask(*init(set), &IRecordSetInit::Insert); },
+  };
+  for (const bool isStored : {false, true})
+    for (const auto& replace : replacements)
+      for (const auto& open : openCursors) {
+        SCOPED_TRACE(testing::Message() << isStored << (&replace - replacements) << (&open - openCursors));
+        const auto set = visitSet(3, isStored ? 1 : 100);
+        const auto rows = search(set);
+        const auto deleted = next(rows), changed = next(rows);
+        const auto cursor = open(set);
+        ASSERT_EQ(replace(set), S_OK) << lastError();
+        const Snapshot before = snapshotOf(set);
+        EXPECT_EQ(deleted->Delete(), error::RowNotFound);
+        setValue(changed, 1, 7);
+        EXPECT_EQ(changed->Store(), isStored ? error::RowNotFound : E_FAIL);
+        EXPECT_TRUE(sameRows(snapshotOf(set), before));
+      }
+}
 
-  const auto detached = next(search(set));
-  check(init(set)->SetSourceTable(newTable(workspace, u"Visits", visitFields()).get(), nullptr));
-  EXPECT_EQ(detached->Delete(), error::RowNotFound);
+TEST_F(RecordSetTest, AHeldRowInMemoryCannotBeDeletedOnceTheSetHasAnotherSource) {
+  const auto table = newTable(workspace, u"Visits", visitFields());
+  for (const bool readsCursor : {false, true}) {
+    const auto set = visitSet(2);
+    const auto row = next(search(set));
+    check(readsCursor ? settings(set)->SetSourceCursor(search(table).get(), fieldsOf(table).get())
+                      : init(set)->SetSourceTable(table.get(), nullptr));
+    EXPECT_EQ(row->Delete(), error::RowNotFound) << readsCursor;
+  }
 }
 
 TEST_F(RecordSetTest, TheRecordLimitCutsASearchShortAndSaysSo) {

@@ -1,4 +1,4 @@
-// A row object that a client holds, and its row.
+// The row objects that clients hold, and their rows.
 #pragma once
 
 #include "platform/answer.h"
@@ -11,6 +11,14 @@ struct IHeldRow : IUnknown {
   // Fails with error::RowNotFound if a rollback has removed the row, because another row may have its ObjectID now. A
   // row that was never stored gets a new ObjectID instead.
   virtual HRESULT RequireNotTakenBack() noexcept = 0;
+};
+
+// Implemented by stored tables.
+struct IReplacedRows : IUnknown {
+  static constexpr Guid iid{"7C1E5A83-0D4F-4B96-A2E8-36F95B08D71C"};
+  // The table's owner has other rows now, and deletes the table once nobody searches it. Until then open cursors go on,
+  // but a change of a row would be lost. So changes fail with error::RowNotFound from now on, and so does GetRow.
+  virtual HRESULT RefuseChanges() noexcept = 0;
 };
 
 // Whatever writes or follows a row object that a client has passed calls this before it uses the ObjectID. Throws

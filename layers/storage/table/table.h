@@ -61,7 +61,7 @@ class Table final
           AttachmentTableFields, AttachmentTableRemoval, TableTransformWrite, TableRedrawArea, TableLoadMode,
           When<TableObjectIdGeneration>, When<TableGlobalIdGeneration>, Also<IValidation, IValidation2>,
           TableValidation, TableRowValidation, TableDescription, DatasetMetadata, When<TableTopologyMember>,
-          When<TableTopologyParticipation>, When<TableNetworkMember>, Extends<WorkspaceMember>> {
+          When<TableTopologyParticipation>, When<TableNetworkMember>, TableReplacedRows, Extends<WorkspaceMember>> {
  public:
   static constexpr ClassInfo about{
       .clsid = Guid("0C7A4E52-9B1D-4F6A-8E33-5D2B7C90A1F4"), .name = u"StoredTable", .isCreatable = false};

@@ -64,7 +64,10 @@ class NewRowCursor final : public Implements<NewRowCursor, InsertingCursor> {
 // --- TableEditSession ----------------------------------------------------------------------------
 
 bool TableEditSession::showsEdits() { return table().workspace().findSession(table()) != nullptr; }
-bool TableEditSession::recordsWrites() { return table().workspace().requireSession(table()) != nullptr; }
+bool TableEditSession::recordsWrites() {
+  check(table().requireNotReplaced());
+  return table().workspace().requireSession(table()) != nullptr;
+}
 
 Ref<IEditSession> TableEditSession::editSession() {
   Ref<IEditSession> session = table().workspace().findSession(table());
@@ -103,6 +106,8 @@ HRESULT TableEditSession::getWholeRow(int64_t oid, IRow** row) noexcept {
 
 HRESULT TableEditSession::GetRow(int64_t oid, IRow** row) noexcept {
   Ref<ITable> edits;
+  RETURN_IF_FAILED(clearOut(row));
+  RETURN_IF_FAILED(table().requireNotReplaced());
   RETURN_IF_FAILED(findEdits(edits));
   return edits ? edits->GetRow(oid, row) : TableRows::GetRow(oid, row);
 }

@@ -3,7 +3,6 @@
 #include <vorn/collections.h>
 
 #include "core/tables/changed_shape.h"
-#include "core/tables/held_row.h"
 #include "storage/relationships/cascade.h"
 #include "storage/relationships/related_notifier.h"
 #include "storage/table/table.h"
@@ -70,6 +69,7 @@ void TableRowWrite::deleteRow(IRow& row, int64_t id) {
 }
 
 void TableRowWrite::requireOwnRow(IRow& row) {
+  check(table().requireNotReplaced());
   requireNotTakenBack(&row);
   Ref<ITable> owner;
   if (!hasValue(row.get_Table(owner.out()))) return;

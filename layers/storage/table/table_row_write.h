@@ -6,6 +6,7 @@
 
 #include <vorn/tables.h>
 
+#include "core/tables/held_row.h"
 #include "storage/rows/row_ids.h"
 #include "storage/rows/row_writer.h"
 #include "storage/table/table_entry.h"
@@ -74,6 +75,20 @@ class TableRowWrite : public TableEntry<TableRowWrite, IClassRowWrite> {
   // Both are built on first use. The ids survive schema changes, since unstored rows depend on them.
   std::optional<RowIds> ids_;
   std::optional<WriteTools> writeTools_;
+};
+
+class TableReplacedRows : public TableEntry<TableReplacedRows, IReplacedRows> {
+ public:
+  HRESULT RefuseChanges() noexcept override {
+    areReplaced_ = true;
+    return S_OK;
+  }
+  HRESULT requireNotReplaced() noexcept {
+    return areReplaced_ ? refuse<ITable>(error::RowNotFound, u"The rows of the table were replaced.") : S_OK;
+  }
+
+ private:
+  bool areReplaced_ = false;
 };
 
 }  // namespace vorn::storage

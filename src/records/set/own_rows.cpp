@@ -9,6 +9,7 @@
 #include "core/schema/field_lookup.h"
 #include "core/schema/field_types.h"
 #include "core/schema/shared_fields.h"
+#include "core/tables/held_row.h"
 #include "core/tables/table_copy.h"
 #include "core/workspace/atomic_change.h"
 #include "core/workspace/workspaces.h"
@@ -85,8 +86,21 @@ OwnRows::OwnRows(IFields& fields)
 
 OwnRows::~OwnRows() {
   if (memory_) return;
+  refuseChanges();
   static_cast<void>(guard([&] {
-    if (!isPublished_ || isScratchWorkspace(workspaceOfTable(table_.get()).get())) dropTable(*table_);
+    if (isTableTemporary()) dropTable(*table_);
+  }));
+}
+
+bool OwnRows::isTableTemporary() const {
+  return !isPublished_ || isScratchWorkspace(workspaceOfTable(table_.get()).get());
+}
+
+void OwnRows::refuseChanges() noexcept {
+  if (memory_) return memory_->setSuccessor(nullptr);
+  static_cast<void>(guard([&] {
+    const auto rows = query<IReplacedRows>(table_);
+    if (rows && isTableTemporary()) check(rows->RefuseChanges());
   }));
 }
 

@@ -35,6 +35,9 @@ class OwnRows {
 
   // Call this once all rows are loaded. Otherwise the destructor deletes their table in any workspace.
   void publish() noexcept { isPublished_ = true; }
+  // Call this when the record set gets other rows of its own. From now on, clients cannot store or delete these, even
+  // if an open cursor still returns them. A table that outlives the record set can still be changed.
+  void refuseChanges() noexcept;
   // They are applied to the rows that are inserted from now on.
   void setTransformers(const Transformers& transformers) noexcept;
   const Transformers& transformers() const noexcept { return transformers_; }
@@ -58,6 +61,7 @@ class OwnRows {
     std::u16string column;  // its name in the stored table
     Ref<IField> field;
   };
+  bool isTableTemporary() const;
   static Ref<IFields> describe(const Ref<IFields>& columns, const std::vector<AdaptedField>& adapted);
   void flushOrCountLoss(ICursor& cursor) noexcept;
   // Throws if there was a loss since the previous call with this counter.

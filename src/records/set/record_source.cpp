@@ -22,7 +22,7 @@ Ref<IFields> fieldsOf(Source& source) {
 
 void RecordSource::clearMemory() noexcept {
   if (!own_ || !own_->memory()) return;
-  own_->memory()->setSuccessor(nullptr);
+  own_->refuseChanges();
   static_cast<void>(own_->memory()->Clear());
   own_ = nullptr;
 }
@@ -60,6 +60,7 @@ void RecordSource::setQuery(Ref<IQueryDefinition> query, bool fieldsLater) {
 
 void RecordSource::setCursor(Ref<ICursor> cursor, Ref<IFields> fields, Ref<IQueryFilter> filter) noexcept {
   acceptsRows_ = false;
+  if (own_ && own_->memory()) own_->refuseChanges();
   if (own_) retired_ = std::exchange(own_, nullptr);
   releaseCallerSources();
   cursor_ = std::move(cursor);
@@ -76,9 +77,8 @@ void RecordSource::setEnumerator(Ref<IEnumIdsAndRows> enumerator, Ref<IFields> f
 
 void RecordSource::setOwnRows(std::shared_ptr<OwnRows> rows) noexcept {
   releaseCallerSources();
-  retired_ = nullptr;
-  if (own_ && own_->memory()) own_->memory()->setSuccessor(nullptr);
-  own_ = std::move(rows);
+  for (const auto& replaced : {std::exchange(retired_, nullptr), std::exchange(own_, std::move(rows))})
+    if (replaced) replaced->refuseChanges();
   acceptsRows_ = true;
 }
 
