@@ -187,6 +187,18 @@ TEST_F(RecordSetTest, AHeldRowInMemoryCannotBeDeletedOnceTheSetHasAnotherSource)
   }
 }
 
+TEST_F(RecordSetTest, TheIdOfADeletedRowIsNotGivenAgainAfterTheMove) {
+  for (const size_t deleted : {1, 3}) {
+    const auto set = visitSet(3);
+    std::vector<Ref<IRow>> rows;
+    for (const auto cursor = search(set); const auto row = next(cursor);) rows.push_back(row);
+    for (size_t i = 3 - deleted; i < 3; ++i) check(rows[i]->Delete());
+    const auto table = ask(*set, &IRecordSet2::get_Table);
+    EXPECT_EQ(count(table), 3 - deleted);
+    EXPECT_EQ(oidOf(createRow(table)), 4);
+  }
+}
+
 TEST_F(RecordSetTest, TheRecordLimitCutsASearchShortAndSaysSo) {
   const struct {
     int32_t limit;

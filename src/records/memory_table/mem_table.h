@@ -77,6 +77,8 @@ class MemTableRows : public EntryOf<MemTable, MemTableRows, IMemTableImpl> {
   HRESULT Clear() noexcept override;
 
   const std::vector<Ref<IRow>>& rows() const noexcept { return rows_; }
+  // The highest ObjectID that a row had, or 0. The row may have been deleted.
+  int64_t lastId() const noexcept { return lastId_; }
   // They are applied to the rows that are added from now on.
   void setTransformers(Transformers transformers) noexcept { transformers_ = std::move(transformers); }
   // Adds a row that newRow returned. Returns its ObjectID, or -1 if it has none.
@@ -97,7 +99,7 @@ class MemTableRows : public EntryOf<MemTable, MemTableRows, IMemTableImpl> {
   HRESULT addCopy(IRowBuffer* buffer, RowId id, int64_t* oid) noexcept;
 
   std::vector<Ref<IRow>> rows_;
-  int64_t lastId_ = 0;  // the highest ObjectID that was given or seen
+  int64_t lastId_ = 0;
   bool isReplaced_ = false;
   Ref<ITable> successor_;
   Transformers transformers_;

@@ -51,6 +51,18 @@ bool hasObjectId(IRow& row) {
   return succeeded(row.get_OID(&oid)) && oid != 0 && oid != -1;
 }
 
+// Inserts and deletes a row, so that the ObjectIDs of later ones are higher than this one. The table must be empty.
+// Does nothing if the table refuses a row without values.
+void withholdIds(IFields& fields, ITable& table, int64_t lastId) {
+  const HRESULT inserted = guard([&] {
+    RowPump pump(fields, table, RowPump::Ids::Keep);
+    check(queryOrThrow<IRowBufferImpl>(&pump.buffer())->PutOID64(lastId));
+    pump.insert();
+    pump.flush();
+  });
+  if (succeeded(inserted)) check(table.DeleteSearchedRows(nullptr));
+}
+
 // Gives a row object in memory the ObjectID that its row has in the table, so that a client that holds it can delete
 // it.
 void followMove(IRow& row, int64_t id) noexcept {
@@ -132,6 +144,9 @@ void OwnRows::moveToTable(const ScratchSettings& settings) {
   ArrivalOrder order;
   std::vector<int64_t> ids;
   ids.reserve(rows.size());
+  const int64_t lastId = memory_->lastId();
+  const auto hasLastId = [&](const Ref<IRow>& row) { return ask(*row, &IRow::get_OID) == lastId; };
+  if (keepsIds && lastId && std::ranges::none_of(rows, hasLastId)) withholdIds(*columns, *stored, lastId);
   {
     RowPump pump(*columns, *stored, keepsIds ? RowPump::Ids::Keep : RowPump::Ids::New);
     for (const Ref<IRow>& row : rows) order.add(ids.emplace_back(pump.push(*row)));
