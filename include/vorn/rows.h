@@ -163,6 +163,7 @@ struct IRowSetup : IUnknown {
 };
 struct IFeatureSetup : IUnknown {
   static constexpr Guid iid{"956A4E52-2482-11D1-89D8-006097AFF44E"};
+  // Call it after each Setup. The shape counts as unchanged from then on, however the table has made it.
   virtual HRESULT SetShapeFieldIndex(int32_t index) noexcept = 0;
 };
 

@@ -5,6 +5,7 @@
 #include <vorn/cursors.h>
 #include <vorn/data_statistics.h>
 #include <vorn/dataset_names.h>
+#include <vorn/geometry_editing.h>
 #include <vorn/record_sets.h>
 #include <vorn/selections.h>
 #include <vorn/statistics.h>
@@ -279,6 +280,49 @@ TEST_F(BackEndTest, ATableMayPutAShapeIntoItsRowsAsAnyInterface) {
     EXPECT_EQ(ask(*ask(*query<IFeature>(row), &IFeature::get_Extent), &IEnvelope::get_XMax), 5);
     EXPECT_EQ(query<IFeature>(row)->putref_Shape(point(7, 8).get()), S_OK) << lastError();
   }
+}
+
+TEST_F(BackEndTest, OnlyAShapeThatAClientChangesReplacesTheStoredOne) {
+  // The table makes the shapes of its rows point by point, as from bytes of its own.
+  const auto build = [&](std::span<RowValueSlot> slots, double x) {
+    slots[kOid].value = Variant(int32_t{1}).detach();
+    slots[kShape].value = Variant(point(x, 0)).detach();
+    slots[kHeight].value = Variant(int32_t{1}).detach();
+  };
+  const auto storedX = [&] { return pointsOf(ask(*query<IFeature>(getRow(trees_, 1)), &IFeature::get_Shape))[0].X; };
+  const auto moveStored = [&](double x) {
+    const auto other = getRow(trees_, 1);
+    setValue(other, kShape, Variant(point(x, 0)));
+    check(other->Store());
+  };
+  RowFactory factory(*trees_,
+                     {.rowClass = CLSID_Feature, .fields = fieldsOf(trees_), .oidField = kOid, .shapeField = kShape});
+  RowSlots slots(5);
+  const auto values = slots.get();
+  build(values, 1);
+  const auto row = factory.make(std::move(slots));
+  const auto setup = query<IRowSetup>(row);
+  for (const double x : {10, 20}) {
+    moveStored(x);
+    setValue(row, kHeight, static_cast<int32_t>(x));
+    EXPECT_EQ(row->Store(), S_OK) << lastError();
+    EXPECT_EQ(storedX(), x);
+
+    check(objectIn<IPoint>(valueOf(row, kShape))->PutCoords(x + 1, 0));
+    EXPECT_EQ(row->Store(), S_OK) << lastError();
+    EXPECT_EQ(storedX(), x + 1);
+
+    check(setup->ClearValues());  // the row is recycled
+    build(values, x + 1);
+    factory.setUp(*setup, values);
+  }
+  moveStored(30);
+  const auto vector = create<ILine>(CLSID_Line);
+  check(vector->PutCoords(query<IPoint>(point(0, 0)).get(), query<IPoint>(point(5, 0)).get()));
+  const auto set = create<ISet>(CLSID_Set);
+  check(set->Add(row.get()));
+  EXPECT_EQ(query<IFeatureEdit>(row)->MoveRowSet(set.get(), vector.get()), S_OK) << lastError();
+  EXPECT_EQ(storedX(), 35);
 }
 
 TEST_F(BackEndTest, AnObjectIdMustBeAnInteger) {

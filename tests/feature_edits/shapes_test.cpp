@@ -38,6 +38,21 @@ TEST_F(FeatureShapesTest, ASetEditIsRefusedUntilItsShapesAreInTheSystemOfTheirCl
   EXPECT_EQ(steps->PrepareRowSet(set.get()), error::FeatureNotFound);
 }
 
+TEST_F(FeatureShapesTest, ProjectingAFeatureDoesNotChangeItsStoredShape) {
+  const auto held = query<IFeature>(getRow(places, 1));
+  ASSERT_EQ(query<IFeatureProject>(held)->Project(reference(kWgs84).get()), S_OK);
+  check(feature->putref_Shape(point(50, 50).get()));
+  ASSERT_EQ(feature->Store(), S_OK) << lastError();
+  setValue(held, kCode, u"mine");
+  ASSERT_EQ(held->Store(), S_OK) << lastError();
+  EXPECT_EQ(pointsOf(shapeOf(getRow(places, 1))), (Points{{50, 50}}));
+
+  check(query<IPoint>(shapeOf(held))->PutCoords(1, 0));
+  ASSERT_EQ(query<IFeatureProject>(held)->Project(reference(kWebMercator).get()), S_OK);
+  ASSERT_EQ(held->Store(), S_OK) << lastError();
+  EXPECT_NEAR(pointsOf(shapeOf(getRow(places, 1)))[0].X, kDegreeAtEquator, 1e-3);
+}
+
 TEST_F(FeatureShapesTest, ComparesAndAdaptsSpatialReferences) {
   const auto steps = query<IFeatureEditImpl>(feature);
   const auto matches = [&](const Ref<IGeometry>& geometry) {

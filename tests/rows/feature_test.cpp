@@ -109,8 +109,9 @@ TEST_F(FeatureTest, AShapeChangedInPlaceIsStored) {
     return changed != VARIANT_FALSE;
   };
   EXPECT_FALSE(hasChanged());
-  const auto place = query<IPoint>(shapeOf(feature));
-  ASSERT_EQ(place->PutCoords(3, 4), S_OK);
+  Variant value;  // it holds the same geometry that get_Shape returns
+  ASSERT_EQ(feature->get_Value(kShape, value.out()), S_OK);
+  ASSERT_EQ(query<IPoint>(value.punkVal)->PutCoords(3, 4), S_OK);
   EXPECT_TRUE(hasChanged());
   EXPECT_EQ(pointsOf(shapeOf(feature)), (Points{{3, 4}}));
   EXPECT_TRUE(hasChanged()) << "reading the shape again keeps the change mark";

@@ -114,7 +114,6 @@ class CacheCursor final : public Implements<CacheCursor, ReadingCursor, FeatureC
     ISpatialReference& output = *spatial_.outputSpatialReference();
     if (const HRESULT result = query<IFeatureProject>(copy)->Project(&output); failed(result))
       throwProjectionFailure(result, *shape, output, ask(feature, &IRow::get_OID));
-    check(query<IChangeMark>(shape)->put_IsModified(VARIANT_FALSE));  // projecting is not an edit
     return copy;
   }
 

@@ -33,6 +33,7 @@ class FeatureShape : public FeatureEntry<FeatureShape, IFeatureBufferImpl, IFeat
   void resetSlot() noexcept { slot_ = nullptr; }
 
  private:
+  HRESULT projectShape(IGeometry& shape, ISpatialReference* reference) noexcept;
   HRESULT checkShapeForField(IGeometry* geometry) noexcept;
   HRESULT prepareShapeMeasures(IGeometry* geometry) noexcept;
   HRESULT shapeFieldHas(HRESULT (IGeometryDef::*property)(VARIANT_BOOL*) noexcept, bool& has) noexcept;

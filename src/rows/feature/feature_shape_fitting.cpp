@@ -69,21 +69,29 @@ HRESULT FeatureShape::PrepareGeometry(IGeometry* geometry) noexcept {
   return hasVertical ? refuse<IFeatureEditImpl>(error::VerticalSegments) : S_OK;
 }
 
-// Uses the class's transformation between the two coordinate systems, if it has one.
 HRESULT FeatureShape::Project(ISpatialReference* reference) noexcept {
-  const Ref<IGeometry> geometry = heldShape();
-  if (!geometry) return S_OK;
+  const Ref<IGeometry> shape = heldShape();
+  if (!shape) return S_OK;
   if (!reference) return E_POINTER;
-  RETURN_IF_FAILED(entry<ShapeChanges>().cacheExtent(geometry.get()));
+  RETURN_IF_FAILED(entry<ShapeChanges>().cacheExtent(shape.get()));
+  VARIANT_BOOL hasChanged = VARIANT_FALSE;
+  static_cast<void>(entry<ShapeChanges>().ShapeGeometryChanged(&hasChanged));
+  const HRESULT result = projectShape(*shape, reference);
+  if (!hasChanged) resetChangeMark(shape.get());  // projecting is not an edit
+  return result;
+}
+
+// Uses the class's transformation between the two coordinate systems, if it has one.
+HRESULT FeatureShape::projectShape(IGeometry& shape, ISpatialReference* reference) noexcept {
   Ref<ISpatialReference> own;
-  RETURN_IF_FAILED(geometry->get_SpatialReference(own.out()));
+  RETURN_IF_FAILED(shape.get_SpatialReference(own.out()));
   if (const auto dataset = query<IGeoDataset>(record().owner()); !own && dataset) {
     RETURN_IF_FAILED(dataset->get_SpatialReference(own.out()));
-    if (own) RETURN_IF_FAILED(geometry->putref_SpatialReference(own.get()));
+    if (own) RETURN_IF_FAILED(shape.putref_SpatialReference(own.get()));
   }
   if (sameObject(own.get(), reference)) return S_OK;
   const auto featureClass = query<IFeatureClassImpl>(record().owner());
-  const auto transformed = query<ITransformedProjection>(geometry);
+  const auto transformed = query<ITransformedProjection>(&shape);
   if (own && featureClass && transformed) {
     int32_t direction = 0, kind = 0;
     Ref<IUnknown> transformation;
@@ -93,7 +101,7 @@ HRESULT FeatureShape::Project(ISpatialReference* reference) noexcept {
     if (succeeded(found) && transformation)
       return transformed->ProjectEx(reference, direction, transformation.get(), VARIANT_FALSE, nullptr, nullptr, 0);
   }
-  return geometry->Project(reference);
+  return shape.Project(reference);
 }
 
 HRESULT FeatureShape::checkShapeForField(IGeometry* geometry) noexcept {

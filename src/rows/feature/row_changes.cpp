@@ -150,13 +150,6 @@ HRESULT ShapeChanges::PutShapeBeforeChange(IGeometry* stored) noexcept {
   });
 }
 
-void ShapeChanges::onHandedOut(IGeometry* shape) noexcept {
-  if (shape == state_.watched) return;
-  resetChangeMark(shape);
-  state_.watched = shape;
-  state_.isOwn = true;
-}
-
 bool ShapeChanges::assignOwn(const VARIANT& stored) noexcept {
   const auto held = entry<FeatureShape>().heldShape();
   const auto target = state_.isOwn && held.get() == state_.watched ? query<IClone>(held) : nullptr;

@@ -104,15 +104,10 @@ class ShapeChanges : public FeatureEntry<ShapeChanges, IFeatureChanges, IFeature
   // Notes the extent of a changed shape that the row object has just stored.
   void noteStored(IGeometry* shape) noexcept { static_cast<void>(readExtent(shape, state_.storedExtent.emplace())); }
 
-  // Must be called when a caller gets the shape. Clears the change mark of one that was read from the table, so that
-  // only later modifications count as changes.
-  void onHandedOut(IGeometry* shape) noexcept;
-  // Must be called when a caller has put the shape into the feature. Its change mark stays as it is.
-  void onPut(const IGeometry* shape) noexcept {
-    if (shape == state_.watched) return;
-    state_.watched = shape;
-    state_.isOwn = false;
-  }
+  // Must be called when a caller gets the shape.
+  void onHandedOut(const IGeometry* shape) noexcept { watch(shape, true); }
+  // Must be called when a caller has put the shape into the feature.
+  void onPut(const IGeometry* shape) noexcept { watch(shape, false); }
   // The caller was an edit, which has made the shape for this feature alone.
   void adoptShape() noexcept { state_.isOwn = true; }
   // Takes a stored shape over. If it returns true, the feature's own shape has got the coordinates, so that later
@@ -128,8 +123,7 @@ class ShapeChanges : public FeatureEntry<ShapeChanges, IFeatureChanges, IFeature
   struct State {
     // The extent of the shape as this row object has stored it last, if it has. It is empty if it is not known.
     std::optional<WKSEnvelope> storedExtent;
-    // The shape that callers may hold, whose change mark get_Shape must not clear again. The pointer is non-owning and
-    // is only compared.
+    // The shape that callers may hold. The pointer is non-owning and is only compared.
     const IGeometry* watched = nullptr;
     bool isOwn = false;  // no caller has put it into the feature
   };
@@ -138,6 +132,11 @@ class ShapeChanges : public FeatureEntry<ShapeChanges, IFeatureChanges, IFeature
   void restoreShapeState(const State& saved) noexcept { state_ = saved; }
 
  private:
+  void watch(const IGeometry* shape, bool isOwn) noexcept {
+    if (shape == state_.watched) return;
+    state_.watched = shape;
+    state_.isOwn = isOwn;
+  }
   // Returns the shape's extent in the table's spatial reference. Leaves `extent` empty if that cannot represent it.
   HRESULT readExtent(IGeometry* shape, WKSEnvelope& extent) noexcept;
 
