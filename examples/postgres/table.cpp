@@ -294,11 +294,14 @@ HRESULT Table::get_Extent(IEnvelope** extent) noexcept {
 // Other clients may write at any time, so no row that was read ahead is returned after more than a second.
 HRESULT Table::get_WriteCounts(TableWriteCounts* counts) noexcept {
   if (!counts) return E_POINTER;
-  const auto now = std::chrono::steady_clock::now().time_since_epoch();
-  counts->rows = connection_->changes().writes;
-  counts->rollbacks = connection_->changes().rollbacks;
-  counts->others = std::chrono::floor<std::chrono::seconds>(now).count();
-  return S_OK;
+  return attempt([&] {
+    const auto now = std::chrono::steady_clock::now().time_since_epoch();
+    const auto [writes, removals, rollbacks] = connection_->changes();
+    const auto seconds = static_cast<uint64_t>(std::chrono::floor<std::chrono::seconds>(now).count());
+    if (rollbacks != counts_.rollbacks || seconds != counts_.others)
+      connection_->run("SELECT $1::regclass", {{quoteName(name_)}});  // fails if the table was dropped
+    *counts = counts_ = {writes, rollbacks, seconds};
+  });
 }
 
 // The name of a table consists of its own name and that of the workspace, so that it can be opened anywhere.

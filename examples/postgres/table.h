@@ -124,6 +124,7 @@ class Table final
   Ref<IFields> fields_;
   Ref<ISpatialReference> reference_;
   int32_t oidField_ = -1, shapeField_ = -1;
+  TableWriteCounts counts_;    // as they were last reported
   std::set<int64_t> created_;  // the ObjectIDs of rows that CreateRow has made, and that are not stored yet
 };
 

@@ -12,7 +12,7 @@
 #include <vorn/validation.h>
 #include <vorn/write_counts.h>
 
-#include "back_ends/unindexed.h"
+#include "back_ends/limited_workspaces.h"
 #include "bulk_load/loading.h"
 #include "core/schema/field_lookup.h"
 #include "core/tables/row_copy.h"
@@ -192,6 +192,23 @@ TEST_F(BackEndTest, EditSessionsFollowRollbacksOfADeltaTableThatDoesNotCountThem
   EXPECT_EQ(valueOf(getRow(table, 2), kHeight).lVal, 20);
   EXPECT_EQ(session->StopEditing(VARIANT_TRUE), S_OK) << lastError();
   EXPECT_EQ(heightsOf(trees_), (Heights{{1, 10}, {2, 20}}));
+}
+
+TEST_F(BackEndTest, EditSessionsGoOnAfterARollbackThatRemovesTheirDeltaTable) {
+  const WorkspaceOf<UnawareTable> limited(workspace_);
+  const auto session = newSession(trees_);
+  const auto table = tableOf(session);
+  const auto transactions = query<ITransactions>(workspace_);
+  for (const int height : {10, 20}) {
+    check(transactions->StartTransaction());
+    setHeights(table, {}, height);
+    check(transactions->AbortTransaction());
+    EXPECT_EQ(heightsOf(table), (Heights{{1, 1}, {2, 2}}));
+    EXPECT_EQ(count(table), 2);
+  }
+  setHeights(table, among({2}), 30);
+  EXPECT_EQ(session->StopEditing(VARIANT_TRUE), S_OK) << lastError();
+  EXPECT_EQ(heightsOf(trees_), (Heights{{1, 1}, {2, 30}}));
 }
 
 TEST_F(BackEndTest, EditSessionsSaveEveryChangeThroughTablesThatAskIRowChanges) {

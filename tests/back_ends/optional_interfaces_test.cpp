@@ -22,7 +22,7 @@
 #include <vorn/workspace_connections.h>
 #include <vorn/write_counts.h>
 
-#include "back_ends/unindexed.h"
+#include "back_ends/limited_workspaces.h"
 #include "bulk_load/loading.h"
 #include "edit_sessions/sessions.h"
 #include "platform/values/variant.h"

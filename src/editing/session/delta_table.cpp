@@ -97,8 +97,8 @@ Ref<ITable> DeltaTable::openTable() const { return openTableIn(workspace_, name_
 bool DeltaTable::isStillOpen() const {
   bool isSame = false;
   const auto compare = [&] {
-    rollbacks();  // fails if the table was dropped
-    isSame = ask(*table_, &ITable::get_Fields) == fields_;
+    const bool noticesDrops = rollbacks().has_value();  // this fails if the table was dropped
+    isSame = (noticesDrops || rollbacksOf(workspace_) == openedAt_) && ask(*table_, &ITable::get_Fields) == fields_;
   };
   return table_ && hasValue(keepingErrorInfo([&] { return guard(compare); })) && isSame;
 }
@@ -132,6 +132,7 @@ IFields& DeltaTable::expectedFields() {
 bool DeltaTable::open() {
   if (isStillOpen()) return true;
   close();
+  openedAt_ = rollbacksOf(workspace_);
   if (!exists()) return false;
   const Ref<ITable> found = openTable();
   if (!isDeltaTable(*found))

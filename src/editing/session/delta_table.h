@@ -146,6 +146,7 @@ class DeltaTable {
   Ref<IStoredClassImpl> rows_;
   Ref<IClassRowWrite> writing_;
   Ref<IFields> fields_;
+  uint64_t openedAt_ = 0;       // the workspace's number of rollbacks
   Ref<ICursorImpl> inserting_;  // created on first use, like the buffer
   Ref<IRowBuffer> buffer_;
   std::span<RowValueSlot> bufferSlots_;
