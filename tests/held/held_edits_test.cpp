@@ -36,6 +36,12 @@ class HeldEditsTest : public EditedClassesTest, public testing::WithParamInterfa
     std::ranges::sort(spans);
     return spans;
   }
+  void rollBack(const std::function<void()>& edit) const {
+    const auto transactions = query<ITransactions>(workspace);
+    check(transactions->StartTransaction());
+    edit();
+    check(transactions->AbortTransaction());
+  }
   Ref<ITable> seenElsewhere(const char16_t* name) const { return openTable(elsewhere_, name); }
 
   // Each kind of workspace has a connection of its own.
@@ -99,9 +105,9 @@ TEST_P(HeldEditsTest, PartsFollowFromTheStoredPlaceOfTheirOrigin) {
 
 // The shape is replaced, changed in place, or both.
 TEST_P(HeldEditsTest, AnUnsavedShapeIsSplitOnlyIfTheStoredOneIsStillTheSame) {
-  for (int number = 0; number < 12; ++number) {
+  for (int number = 0; number < 24; ++number) {  // in the second half after an unrelated rollback
     const bool isStale = number % 2, wasStored = number / 2 % 2;
-    const int way = number / 4;
+    const int way = number / 4 % 3;
     SCOPED_TRACE(number);
     const auto name = u"Pipes" + toUtf16(std::to_string(number));
     const auto pipes = features(name.c_str(), vornGeometryPolyline, kWebMercator);
@@ -110,6 +116,7 @@ TEST_P(HeldEditsTest, AnUnsavedShapeIsSplitOnlyIfTheStoredOneIsStillTheSame) {
       check(query<ITransform2D>(shapeOf(pipe))->Move(vectorOf(1. / 3, 0).get()));  // not on the table's grid
       ASSERT_EQ(pipe->Store(), S_OK) << lastError();
     }
+    if (number >= 12) rollBack([&] { place(pipes, line({{0, 0}, {1, 0}})); });
     const auto shape = way ? shapeOf(pipe) : line({{0, 0}, {200, 0}});
     if (way) check(query<ITransform2D>(shape)->Move(vectorOf(100, 0).get()));
     if (way != 1) check(pipe->putref_Shape(shape.get()));
@@ -122,6 +129,17 @@ TEST_P(HeldEditsTest, AnUnsavedShapeIsSplitOnlyIfTheStoredOneIsStillTheSame) {
     check(pipe->putref_Shape(line({{0, 0}, {300, 0}}).get()));
     EXPECT_EQ(split(pipe, point(150, 0)), S_OK) << lastError();
   }
+}
+
+TEST_P(HeldEditsTest, AnUnsavedShapeIsSplitAlthoughTheOneBeforeItWasTakenBack) {
+  const auto pipes = features(u"Pipes", vornGeometryPolyline);
+  const auto pipe = place(pipes, line({{0, 0}, {100, 0}}));
+  rollBack([&] {
+    reshape(pipe, line({{0, 0}, {500, 0}}));
+    check(pipe->putref_Shape(line({{0, 0}, {200, 0}}).get()));
+  });
+  EXPECT_EQ(split(pipe, point(150, 0)), S_OK) << lastError();
+  EXPECT_EQ(count(pipes), 2);
 }
 
 // Undoing a change of the shape gives the client's geometry the stored coordinates again.

@@ -76,21 +76,29 @@ HRESULT RowChanges::get_OriginalShape(IGeometry** shape) noexcept {
 
 void RowChanges::onWritten(int64_t number) {
   for (const auto& [index, original] : editOriginals_) {
-    const auto known = std::ranges::find(writes_, index, &Write::first);
+    const Write write{index, number};
+    const auto known = std::ranges::find(writes_, index, &Write::field);
     if (known == writes_.end())
-      writes_.emplace_back(index, number);
+      writes_.push_back(write);
     else
-      known->second = number;
+      *known = write;
   }
 }
 
-bool RowChanges::forgetTakenBack(int32_t index, ITableWriteHistory* history) noexcept {
-  const auto write = std::ranges::find(writes_, index, &Write::first);
-  if (write == writes_.end() || !history) return write != writes_.end();
+bool RowChanges::wasTakenBack(int32_t index, ITableWriteHistory& history) const noexcept {
+  const auto write = std::ranges::find(writes_, index, &Write::field);
   VARIANT_BOOL was = VARIANT_FALSE;
-  if (failed(history->WasTakenBack(write->second, &was)) || !was) return false;
+  return write != writes_.end() && succeeded(history.WasTakenBack(write->number, &was)) && was;
+}
+
+bool RowChanges::forgetTakenBack(int32_t index, ITableWriteHistory* history) noexcept {
+  const auto write = std::ranges::find(writes_, index, &Write::field);
+  if (write == writes_.end()) return false;
+  const bool canBeRepeated = !write->isComputed;
+  if (!history) return canBeRepeated;
+  if (!wasTakenBack(index, *history)) return false;
   writes_.erase(write);
-  return true;
+  return canBeRepeated;
 }
 
 void RowChanges::revertUnsaved() noexcept {

@@ -44,17 +44,21 @@ class RowChanges : public FeatureEntry<RowChanges, IRowChanges, IRowChangesImpl>
   void replaceOriginal(int32_t index, Variant&& value) noexcept { editOriginals_.at(index) = std::move(value); }
   // Gives the fields with unsaved changes their old values.
   void revertUnsaved() noexcept;
-  // Forgets the write (see ITableWriteHistory) in which this row object last stored the field, if it was taken back.
-  // Returns whether it was. The values that an edit has computed don't count: one piece of a split must not be stored
-  // again without the others. A table without a history may have taken back any write, so none is forgotten then.
+  // Whether the write (see ITableWriteHistory) in which this row object last stored the field was taken back.
+  bool wasTakenBack(int32_t index, ITableWriteHistory& history) const noexcept;
+  // Forgets that write if it was taken back. Returns whether it was, so that it can be repeated. The values that an
+  // edit has computed don't count: one piece of a split must not be stored again without the others. A table without a
+  // history may have taken back any write, so none is forgotten then.
   bool forgetTakenBack(int32_t index, ITableWriteHistory* history) noexcept;
   void reserveWrites() { writes_.reserve(writes_.size() + editOriginals_.size()); }  // onWritten then cannot fail
   void onWritten(int64_t number);  // call it before mergeOriginalValues
-  void onComputed() noexcept { writes_.clear(); }
+  void onComputed() noexcept {
+    for (Write& write : writes_) write.isComputed = true;
+  }
   // The field has got a value that this row object has not stored.
   void forgetStored(int32_t index) noexcept {
     readOriginals_.erase(index);
-    std::erase_if(writes_, [&](const Write& write) { return write.first == index; });
+    std::erase_if(writes_, [&](const Write& write) { return write.field == index; });
   }
   void clearOriginalValues() noexcept {
     if (!editOriginals_.empty()) editOriginals_.clear();
@@ -63,7 +67,11 @@ class RowChanges : public FeatureEntry<RowChanges, IRowChanges, IRowChangesImpl>
   }
 
   using Values = std::map<int32_t, Variant>;  // by field index
-  using Write = std::pair<int32_t, int64_t>;  // a field and a number
+  struct Write {
+    int32_t field;
+    int64_t number;  // 0 if the table has no history
+    bool isComputed = false;
+  };
   // A copy of this entry's state, for a change that may be rolled back.
   struct Originals {
     Values edit, read;
@@ -83,7 +91,7 @@ class RowChanges : public FeatureEntry<RowChanges, IRowChanges, IRowChangesImpl>
   // The value that a field was read with, for fields that changed before the last Store. An element is
   // never overwritten.
   Values readOriginals_;
-  std::vector<Write> writes_;  // with the number 0 if the table has no history
+  std::vector<Write> writes_;
 };
 
 // Also tracks changes that a caller makes to the shape in place, which bypass RowChanges.

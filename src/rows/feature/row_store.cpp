@@ -225,15 +225,16 @@ void RowStore::takeOver(IRow& stored, Purpose purpose) {
   const int32_t shapeField = entry<FeatureShape>().fieldIndex();
   VARIANT_BOOL hasNewShape = VARIANT_FALSE;  // also if it was changed in place
   if (shapeField >= 0) check(entry<ShapeChanges>().get_HasShapeChanged(&hasNewShape));
-  // After a reversal, the shape that was changed may have been taken back, which is no reason to refuse the new one.
-  if (hasNewShape && purpose == Purpose::Edit && !record.mayBeOutdated() && hasOtherShape(stored))
+  const auto history = query<ITableWriteHistory>(record.owner());
+  // If this row object has stored the shape before, and that was taken back, the new one need not be refused.
+  const bool isBaseLost = history && changes.wasTakenBack(shapeField, *history);
+  if (hasNewShape && purpose == Purpose::Edit && !isBaseLost && hasOtherShape(stored))
     throw Failure(E_FAIL, u"The feature has an unsaved shape, but its stored shape has changed since it was read: " +
                               record.rowText());
   if (record.isDeleted()) check(record.ClearDeleted());
 
   RowChanges::Originals before = changes.originals();
   try {
-    const auto history = query<ITableWriteHistory>(record.owner());
     const bool repeats = purpose == Purpose::Store && !hasNewShape && !changes.hasUnsaved();
     for (int32_t index = 0; index < record.fieldCount(); ++index) {
       RowValueSlot* slot = record.slotOf(index);
