@@ -30,6 +30,9 @@
 // plain table, its cursors read ahead: they may return rows that were changed or deleted since they were opened, with
 // their former values.
 //
+// ITable::GetRow returns a joined row also if the source row has no related row, whose values are then null. Searches
+// leave such rows out, unless the join is a left outer one.
+//
 // In memory, ITable::GetRow and each hundred rows of a CLSID_TableSort search the destination for their keys. If the
 // relationship class is not stored, index its key fields, or each of these searches reads the whole destination. An
 // index does not help if the destination's key is a string and the source's a number or a GUID.

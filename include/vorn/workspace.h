@@ -310,7 +310,8 @@ struct IWorkspaceProperty : IUnknown {
 //
 //   Group  Id  Type     Meaning
 //   1      2   VT_BOOL  selections may not be stored in its tables [false]
-//   1      7   VT_BOOL  its classes can have attachments, and record sets that are saved keep their ObjectIDs [false]
+//   1      7   VT_BOOL  rows keep their ObjectIDs when they are copied into its tables. Otherwise its classes cannot
+//                       have attachments, and record sets cannot be saved as its tables [false]
 //   1      8   VT_I4    how many ObjectIDs a where clause may list [no limit]
 //   1      11  VT_BOOL  its network datasets are listed among the extension datasets [false]
 //   2      1   VT_I4    -1: a join finds the related rows in its tables by searches, even if they are few;

@@ -219,7 +219,9 @@ HRESULT RecordSetAccess::SaveAsTable(IWorkspace* workspace, BSTR name, ITable** 
     const Guid kind = MerivalUtil::factoryClassOf(workspace);
     if (kind == CLSID_FolderWorkspaceFactory) return saveThroughConverter(recordSet(), *workspace, name);
     if (kind != CLSID_ScratchWorkspaceFactory && !allowsObjectIds(workspace))
-      throw Failure(E_INVALIDARG, u"The workspace lacks property 7 of group 1 in IWorkspaceProperties.");
+      throw Failure(E_INVALIDARG,
+                    u"Record sets can be saved only in a workspace whose IWorkspaceProperties report property 7 of "
+                    u"group 1 as true.");
     return createAndFill(recordSet(), *workspace, view(name));
   });
 }
