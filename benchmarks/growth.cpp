@@ -103,19 +103,32 @@ std::vector<Measurement> measure(int32_t rows) {
       readAll(*cursor);
     }
   });
-  const auto findFirstInWideWindow = [&](ITable& table) {
-    const auto filter = create<ISpatialFilter>(CLSID_SpatialFilter);
-    must(filter->put_SpatialRel(vornSpatialRelIntersects));
-    const double end = std::sqrt(rows);
-    must(filter->putref_Geometry(geometryOf({{0, 0}, {0, end}, {end, end}, {end, 0}}).get()));
+  const auto everywhere = create<ISpatialFilter>(CLSID_SpatialFilter);
+  must(everywhere->put_SpatialRel(vornSpatialRelIntersects));
+  const double end = std::sqrt(rows);
+  must(everywhere->putref_Geometry(geometryOf({{0, 0}, {0, end}, {end, end}, {end, 0}}).get()));
+  const auto findFirst = [&](ITable& table) {
     for (int i = 0; i < kSearches; ++i) {
       Ref<ICursor> cursor;
       Ref<IRow> row;
-      must(table.Search(filter.get(), VARIANT_TRUE, cursor.out()));
+      must(table.Search(everywhere.get(), VARIANT_TRUE, cursor.out()));
       must(cursor->NextRow(row.out()));
     }
   };
-  time("find the first place of a window", kSearches, [&] { findFirstInWideWindow(*places); });
+  const auto findFirstPlace = [&] { findFirst(*places); };
+  time("find the first place of a window", kSearches, findFirstPlace);
+  const auto page = query<IQueryFilterDefinition3>(everywhere);
+  must(page->SetOffsetAndLimit(0, 1));
+  time("the same with a limit", kSearches, findFirstPlace);
+  must(page->SetOffsetAndLimit(-1, -1));
+  must(everywhere->put_WhereClause(BString(u"Kind >= 50")));
+  time("the same with a clause", kSearches, findFirstPlace);
+  const auto ids = create<IFIDSet>(CLSID_FIDSet);
+  for (int32_t i = 1; i <= 1000; ++i) must(ids->Add(int64_t{i} * (rows / 1000)));
+  must(query<IQueryFilterFIDSet>(everywhere)->putref_FIDSet(ids.get()));
+  time("the same among 1,000 ids", kSearches, findFirstPlace);
+  must(query<IQueryFilterFIDSet>(everywhere)->putref_FIDSet(nullptr));
+  must(everywhere->put_WhereClause(nullptr));
   time("search a number, for each row", rows, [&] { demand(search(fmt::format("Number = {}", rows / 2)), 1); });
   run("CREATE INDEX PlaceNumbers ON Places (Number)");
   time("search a number with an index", kSearches, [&] {
@@ -156,8 +169,7 @@ std::vector<Measurement> measure(int32_t rows) {
   time("join one-to-many", rows, join);
   run("CREATE INDEX NoteNumbers ON Notes (Number)");
   time("join one-to-many with an index", rows, join);
-  time("find the first joined place", kSearches,
-       [&] { findFirstInWideWindow(*joinNotes(vornRelCardinalityOneToOne)); });
+  time("find the first joined place", kSearches, [&] { findFirst(*joinNotes(vornRelCardinalityOneToOne)); });
 
   time("store in a transaction", kEdits, [&] {
     inTransaction([&] {

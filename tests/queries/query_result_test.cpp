@@ -75,6 +75,9 @@ TEST_F(QueryResults, JoinsCanBeNestedOrListed) {
   }
 
   EXPECT_EQ(rowsOf(search(openQuery({cases[2].tables, u"*", u"Visits.OID = 2"}))), "2,1,bad,1,Ash,2,shape,2,South,9");
+  const auto matchless =
+      openQuery({u"Lands RIGHT JOIN Towns ON Towns.Land = -1", u"Towns.Name, Lands.OID, Towns.Shape"});
+  EXPECT_EQ(rowsOf(search(matchless, lying(vornSpatialRelIntersects, boxAround(7, 9)))), "Fir,null,shape");
 
   // A search that uses the spatial index misses a shape that is not in it.
   const int32_t towns = ask(*query<IObjectClass>(openTable(workspace, u"Towns")), &IObjectClass::get_ObjectClassID);

@@ -388,14 +388,29 @@ TEST_P(CursorTest, AWideWindowFindsEachFeatureOnceWhileFeaturesChange) {
   }
   EXPECT_EQ(paged, all);
 
+  // A page can be written although finding it does not take the whole window.
   const auto transactions = query<ITransactions>(workspace);
-  for (const size_t written : {1, 256, 257, 5000}) {
+  ASSERT_EQ(transactions->StartTransaction(), S_OK);
+  const auto firstPage = within();
+  ASSERT_EQ(query<IQueryFilterDefinition3>(firstPage)->SetOffsetAndLimit(0, 10), S_OK);
+  ASSERT_EQ(points->UpdateSearchedRows(firstPage.get(), newBuffer(points, {{}, point(-9, -9), {}}).get()), S_OK)
+      << lastError();
+  ASSERT_EQ(points->DeleteSearchedRows(firstPage.get()), S_OK) << lastError();
+  EXPECT_EQ(count(points, within()), kPoints - 20);
+  ASSERT_EQ(transactions->AbortTransaction(), S_OK);
+
+  // The window holds more features than the set has ids.
+  const Oids some(all.begin(), all.begin() + 5000);
+  const auto amongSome = among(some, within(u"Number IN (SELECT Number FROM Points)"));
+  EXPECT_EQ(count(points, amongSome), std::ssize(some));
+
+  const auto change = [&](const Ref<IQueryFilter>& filter, const Oids& expected, size_t written) {
     for (const bool isInTransaction : {false, true}) {
       SCOPED_TRACE(written);
       if (isInTransaction) {
         ASSERT_EQ(transactions->StartTransaction(), S_OK);
       }
-      const auto rows = search(points, within(), false);
+      const auto rows = search(points, filter, false);
       Oids found;
       while (const auto row = next(rows)) {
         found.push_back(oidOf(row));
@@ -404,13 +419,17 @@ TEST_P(CursorTest, AWideWindowFindsEachFeatureOnceWhileFeaturesChange) {
         ASSERT_EQ(row->Store(), S_OK) << lastError();
         insert(points, {{}, point(5, 0), -1});
       }
-      EXPECT_EQ(sorted(found), all);
+      EXPECT_EQ(sorted(found), expected);
       if (isInTransaction) {
         ASSERT_EQ(transactions->AbortTransaction(), S_OK);
       } else {
         ASSERT_EQ(execute(u"DELETE FROM Points WHERE Number = -1"), S_OK) << lastError();
       }
     }
+  };
+  for (const size_t written : {1, 256, 257, 5000}) {
+    change(within(), all, written);
+    change(amongSome, some, written);
   }
 }
 

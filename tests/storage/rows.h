@@ -63,12 +63,14 @@ inline Ref<IQueryFilter> ordered(const char16_t* clause, const char16_t* order, 
   EXPECT_EQ(more->SetOffsetAndLimit(offset, limit), S_OK);
   return filter;
 }
-inline Ref<IQueryFilter> among(const std::vector<int64_t>& oids, const char16_t* clause = u"") {
-  auto filter = where(clause);
+inline Ref<IQueryFilter> among(const std::vector<int64_t>& oids, Ref<IQueryFilter> filter) {
   const auto set = create<IFIDSet>(CLSID_FIDSet);
   for (const int64_t oid : oids) EXPECT_EQ(set->Add(oid), S_OK);
   EXPECT_EQ(query<IQueryFilterFIDSet>(filter)->putref_FIDSet(set.get()), S_OK);
   return filter;
+}
+inline Ref<IQueryFilter> among(const std::vector<int64_t>& oids, const char16_t* clause = u"") {
+  return among(oids, where(clause));
 }
 inline Ref<IQueryFilter> lying(vornSpatialRelEnum relation, const Ref<IGeometry>& area, const char16_t* clause = u"",
                                vornSearchOrder order = vornSearchOrderSpatial) {

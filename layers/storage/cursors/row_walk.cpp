@@ -2,7 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <algorithm>
 #include <utility>
 
 #include <vorn/errors.h>
@@ -32,8 +31,7 @@ RowWalk::RowWalk(const Table& table, TableQuery query, std::vector<int64_t> ids)
 
 void RowWalk::prepare() {
   const std::string id = table_->sqlName + '.' + kRowId;
-  const bool hasCandidates = source_ == Source::Search && !query_.candidates().empty();
-  std::string sql = hasCandidates ? query_.selectAmongCandidates() : query_.select();
+  std::string sql = query_.select();
   if (source_ == Source::Table) {
     if (wasParked_) sql += fmt::format(" WHERE {0} > ? AND {0} <= ?", id);
     sql += " ORDER BY " + id;
@@ -80,8 +78,6 @@ bool RowWalk::start() {
   if (reused_) reused_->requireSameNumbers();
   // After a failed step, a table scan resumes as if it had been parked.
   if (wasStarted_ && source_ == Source::Table && !std::exchange(wasParked_, true)) statement_ = {};
-  // Preparing a search again completes the spatial index, for which boxes may wait since the constructor.
-  if (source_ == Source::Search && connection().isWaiting()) statement_ = {};
   if (!statement_) prepare();
   switch (source_) {
     case Source::Table:
@@ -91,7 +87,6 @@ bool RowWalk::start() {
       break;
     case Source::Search:
       query_.bind(statement_);
-      candidates_.bind(query_, connection(), statement_);
       break;
     case Source::List:
       idsLeft_ = IdList(ids_).subspan(nextId_);

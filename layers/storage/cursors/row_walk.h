@@ -16,7 +16,6 @@
 #include <vector>
 
 #include "core/tables/id_set.h"
-#include "storage/cursors/candidate_ids.h"
 #include "storage/cursors/table_query.h"
 #include "storage/sqlite/reused_rowids.h"
 #include "storage/table/table.h"
@@ -72,7 +71,6 @@ class RowWalk final : private Reader {
   Source source_;
   TableWatch watch_;
   bool wasParked_ = false;
-  CandidateIds candidates_;  // of the running statement
   Statement statement_;
   bool wasStarted_ = false;
   bool isRunning_ = false;

@@ -28,10 +28,14 @@
 namespace vorn::storage {
 namespace {
 
-enum Parameter { kIds = 1, kXMin, kXMax, kYMin, kYMax, kTest, kLimit, kOffset, kText, kNumbers };
+enum Parameter { kIds = 1, kTest, kLimit, kOffset, kText, kNumbers };
 constexpr char kTestPointer[] = "vorn_passes";
 // Fetching this many rows takes no longer than a search of the spatial index, which may find millions.
 constexpr int64_t kFewIds = 100;
+// SQLite is told that a window holds this many features. It then goes by the window, as the filter's search order
+// wants, unless the clause names a single row. In a join it must be more, or SQLite would read the whole other table
+// for each feature rather than create an index for the search.
+constexpr uint64_t kIdsInWindow = 2, kIdsInJoinedWindow = 100;
 
 void passes(sqlite3_context* context, int, sqlite3_value** values) {
   auto* test = static_cast<ISpatialTest*>(sqlite3_value_pointer(values[0], kTestPointer));
@@ -133,14 +137,19 @@ bool isDistinctPrefix(std::u16string_view text) {
   throw Failure(error::InvalidSql, std::u16string(text));
 }
 
-TableQuery::TableQuery(const TableSchema& table, IQueryFilter* filter, Connection& connection) : table_(table.sqlName) {
+TableQuery::TableQuery(const TableSchema& table, IQueryFilter* filter, Connection& connection)
+    : connection_(connection), table_(table.sqlName) {
   readFields(table, filter);
   if (filter) readFilter(table, filter, connection);
   locateId(table);
 }
 
 TableQuery::TableQuery(const QuerySchema& result, IQueryFilter* filter, Connection& connection)
-    : result_(&result), table_(result.sqlName), with_(result.with), timeLimit_(result.timeLimit) {
+    : connection_(connection),
+      result_(&result),
+      table_(result.sqlName),
+      with_(result.with),
+      timeLimit_(result.timeLimit) {
   if (!result.condition.empty()) addCondition(result.condition);
   readFields(result, filter);
   if (filter) readFilter(result, filter, connection);
@@ -227,11 +236,9 @@ void TableQuery::readFilter(const TableSchema& table, IQueryFilter* filter, Conn
   if (paged) check(paged->GetOffsetAndLimit(&offset_, &limit_));
   offset_ = std::max(offset_, 0);
   limit_ = std::max(limit_, -1);
-  const bool hasPostfix = !isBlankClause(postfix.view());
-  if (idSet_) addIds(rest_.size() > before, table.hasRowNumbers && !hasPostfix);
+  if (idSet_ || !spatialIndex_.empty()) addCandidates(table, rest_.size() > before, postfix.view());
   if (spatialTest_) addCondition(fmt::format("vorn_passes(?{}, {})", int{kTest}, column(table, table.shape)));
   if (definition) readDefinition(table, definition.get(), names);
-  if (hasPostfix || distinct_ || isPaged()) candidates_.clear();
   if (table.shape >= 0)
     check(filter->get_OutputSpatialReference(BString(table.fields[table.shape].name), output_.out()));
   if (const auto timed = query<IQueryFilter3>(filter))
@@ -333,28 +340,36 @@ void TableQuery::readIds(IQueryFilter* filter) {
   idSet_ = selections::copyOfIdSet(*set);  // the set may change while the rows are read
 }
 
-// Adds the condition that a row is in the filter's id set.
+// Adds the condition that a row is in the filter's id set or window; see CandidateIds.
 //
-// Without other conditions, the search steps through the ids, so that its first rows cost no more than the others.
-// SQLite would have to sort the rows if they are then ordered by ObjectID, so it gets a list of ids if there is an
-// order.
+// The search steps through the ids, so that its first rows cost no more than the others. If a table is searched with
+// other conditions by which SQLite can find rows, it may test these rows against the ids instead, whichever takes less
+// time.
 //
-// If the filter has other conditions by which SQLite can find rows, it either tests these rows against the set or steps
-// through the ids, whichever takes less time. If there is an order, or only a page of the rows is wanted, both happen
-// in a subquery, so that the order of the rows does not depend on this choice.
-void TableQuery::addIds(bool hasConditions, bool canStepThroughThem) {
-  const auto size = std::bit_ceil(static_cast<uint64_t>(std::max<int64_t>(idCount_, 1)));
-  const std::string id = objectId(), ids = fmt::format("vorn_ids(?{}, {})", int{kIds}, size);
-  if (hasConditions && canStepThroughThem && !isPaged()) {
-    before_ = ids + ", ";
+// If there is an order, SQLite gets a list of ids, or it would have to sort the rows even if they are ordered by
+// ObjectID. With other conditions, a subquery finds the ids. So it does for the pages of a set, so that their order
+// does not depend on SQLite's choice. With a window, that is always the same.
+void TableQuery::addCandidates(const TableSchema& table, bool hasConditions, std::u16string_view postfix) {
+  const bool startsWithLimit = SqlTokenizer(postfix).next().isWord(u"LIMIT");
+  const bool isOrdered = !startsWithLimit && !isBlankClause(postfix), isPage = startsWithLimit || isPaged();
+  const bool hasWindow = !spatialIndex_.empty(), isQuery = result_ && hasWindow;
+  const uint64_t size = !hasWindow ? std::bit_ceil(static_cast<uint64_t>(std::max<int64_t>(idCount_, 1)))
+                        : isQuery  ? kIdsInJoinedWindow
+                                   : kIdsInWindow;
+  const std::string id = isQuery && !idSet_ ? result_->shapeRowId : objectId();
+  const std::string ids = fmt::format("vorn_ids(?{}, {})", int{kIds}, size);
+  const bool isStepping = isQuery ? !hasConditions : hasWindow || (table.hasRowNumbers && !(hasConditions && isPage));
+  if (isStepping && !isOrdered) {
+    if (isQuery)
+      table_ += ", " + ids;  // at the end, because a RIGHT JOIN also returns rows that match nothing before it
+    else
+      before_ = ids + (hasConditions || hasWindow ? ", " : " CROSS JOIN ");
     addCondition(id + " = vorn$id");
-  } else if (hasConditions) {
+    stepsThroughPage_ = isPage;
+  } else if (hasConditions && !isQuery) {
     // Without the second SELECT, SQLite would count the depth of the conditions twice, and refuse long ones.
     rest_ = fmt::format(" WHERE {0} IN (SELECT * FROM (SELECT {0} FROM {1}, {2}{3} AND {0} = vorn$id))", id,
                         source_.empty() ? table_ : source_, ids, rest_);
-  } else if (canStepThroughThem) {
-    before_ = ids + " CROSS JOIN ";
-    addCondition(id + " = vorn$id");
   } else {
     addCondition(fmt::format("{} IN (SELECT vorn$id FROM {})", id, ids));
   }
@@ -375,11 +390,7 @@ void TableQuery::readShape(const TableSchema& table, ISpatialFilter* filter, boo
   const int32_t classId = result_ ? result_->shapeClassId : table.id;
   const bool hasFewIds = hasOneId_ || (idSet_ && idCount_ <= kFewIds);
   if (!isBounded || classId < 0 || hasFewIds || (hasClause && order == vornSearchOrderAttribute)) return;
-  const std::string candidates = fmt::format(
-      "SELECT vorn$id FROM {} WHERE vorn$x1 >= ?{} AND vorn$x0 <= ?{} AND vorn$y1 >= ?{} AND vorn$y0 <= ?{}",
-      spatialIndexName(classId), int{kXMin}, int{kXMax}, int{kYMin}, int{kYMax});
-  addCondition(fmt::format("{} IN ({})", result_ ? result_->shapeRowId : objectId(), candidates));
-  if (!idSet_ && !hasClause) candidates_ = candidates;  // an index may find the rows of a clause sooner
+  spatialIndex_ = spatialIndexName(classId);
 }
 
 // Adds a condition for each filter definition. Only XML definitions are supported.
@@ -418,6 +429,7 @@ void TableQuery::readDefinition(const TableSchema& table, IQueryFilterDefinition
 }
 
 bool TableQuery::testsEachRowAlone() const {
+  if (!spatialIndex_.empty()) return false;
   const std::u16string sql = toUtf16(rest_);
   SqlTokenizer tokenizer(sql);
   for (SqlToken token = tokenizer.next(); token.kind != SqlToken::End; token = tokenizer.next()) {
@@ -437,31 +449,42 @@ std::string TableQuery::columns() const {
   return hasId ? fieldColumns_ : fmt::format("{}, {}.{}", fieldColumns_, table_, kRowId);
 }
 std::string TableQuery::select() const { return from((distinct_ ? "DISTINCT " : "") + columns()); }
-// Steps through the ids instead of searching the spatial index.
-std::string TableQuery::selectAmongCandidates() const {
-  const std::string test = " IN (" + candidates_ + ')';
-  std::string sql = select();
-  const size_t table = sql.size() - rest_.size() - table_.size();
-  sql.replace(sql.find(test, table), test.size(), " = vorn$id");
-  return sql.insert(table, fmt::format("vorn_ids(?{}) CROSS JOIN ", int{kIds}));
-}
 std::string TableQuery::selectIds() const { return from(fmt::format("{}.{}", table_, kRowId)); }
-std::string TableQuery::count() const {
-  return isWholeTable() && !distinct_ ? from("count(*)") : fmt::format("SELECT count(*) FROM ({})", select());
+int64_t TableQuery::count() const {
+  const std::string sql =
+      isWholeTable() && !distinct_ ? from("count(*)") : fmt::format("SELECT count(*) FROM ({})", select());
+  Statement counting = result_ ? connection_.prepareForeign(sql) : connection_.prepare(sql);
+  bind(counting, false);  // the number does not depend on the order
+  return counting.number();
 }
 
-void TableQuery::bind(Statement& statement) const {
+CandidateSources TableQuery::candidateSources(bool needsOrder, bool isForWriting) const {
+  CandidateSources sources{.set = idSet_, .isForWriting = isForWriting && needsOrder};
+  if (spatialIndex_.empty()) return sources;
+  sources.window = connection_.prepare(fmt::format(
+      "SELECT vorn$id FROM {} WHERE vorn$x1 >= ? AND vorn$x0 <= ? AND vorn$y1 >= ? AND vorn$y0 <= ?", spatialIndex_));
+  sources.window.bind(1, bounds_.XMin);
+  sources.window.bind(2, bounds_.XMax);
+  sources.window.bind(3, bounds_.YMin);
+  sources.window.bind(4, bounds_.YMax);
+  // The R-tree has this table to find the node of a rowid.
+  if (needsOrder && !idSet_)
+    sources.all = connection_.prepare(fmt::format("SELECT rowid FROM {}_rowid", spatialIndex_));
+  return sources;
+}
+
+void TableQuery::bind(Statement& statement, bool needsOrder) const {
   statement.limitTime(timeLimit_);
   // Binding a parameter that the statement does not use has no effect.
   idList_ = ids_;
-  if (hasOneId_)
+  if (hasOneId_) {
     statement.bind(kIds, ids_.front());
-  else
-    idSet_ ? bindIds(statement, kIds, *idSet_) : bindIds(statement, kIds, idList_);
-  statement.bind(kXMin, bounds_.XMin);
-  statement.bind(kXMax, bounds_.XMax);
-  statement.bind(kYMin, bounds_.YMin);
-  statement.bind(kYMax, bounds_.YMax);
+  } else if (idSet_ || !spatialIndex_.empty()) {
+    candidates_ = CandidateIds(candidateSources(needsOrder, !statement.isReadOnly()));
+    bindIds(statement, kIds, candidates_);
+  } else {
+    bindIds(statement, kIds, idList_);
+  }
   statement.bindPointer(kTest, spatialTest_.get(), kTestPointer);
   statement.bind(kLimit, limit_);
   statement.bind(kOffset, offset_);

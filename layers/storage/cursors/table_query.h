@@ -39,7 +39,8 @@ class TableQuery {
   bool isWholeTable() const noexcept { return rest_.empty(); }
   // Whether each result has a rowid. Those of a view, or of DISTINCT without the ObjectID, have none.
   bool findsRows() const noexcept { return idColumn_ >= 0; }
-  // Whether a row is found by its own values alone. Then writing one row does not change which others are found.
+  // Whether a row is found by its own values alone. Then writing one row does not change which others are found. False
+  // for a search that reads the spatial index, which cannot be written meanwhile.
   bool testsEachRowAlone() const;
   // The spatial reference to project shapes to; null leaves them as stored.
   const Ref<ISpatialReference>& output() const noexcept { return output_; }
@@ -54,15 +55,10 @@ class TableQuery {
   // A statement prepared from this SQL must be passed to bind, and the query must outlive its execution.
   std::string select() const;
   std::string selectIds() const;
-  // SQL that selects the ids of the rows that a spatial search has to test. Empty if there is no such list, if there is
-  // a where clause, or if the rows need a certain order, so that all must be found at once. Otherwise the rows can be
-  // selected in batches of ids, which CandidateIds passes as the first parameter.
-  const std::string& candidates() const noexcept { return candidates_; }
-  std::string selectAmongCandidates() const;
-  std::string count() const;
   std::string from(std::string_view columns) const;  // selects other columns from the same rows
-  void bind(Statement& statement) const;
-  static constexpr int kParameters = 10;  // parameters 1 to kParameters are reserved for the query
+  void bind(Statement& statement) const { bind(statement, stepsThroughPage_); }
+  int64_t count() const;
+  static constexpr int kParameters = 6;  // parameters 1 to kParameters are reserved for the query
 
  private:
   void readFilter(const TableSchema& table, IQueryFilter* filter, Connection& connection);
@@ -71,7 +67,7 @@ class TableQuery {
   void readFields(const TableSchema& table, IQueryFilter* filter);
   bool readComparison(const TableSchema& table, std::u16string_view clause);
   void readIds(IQueryFilter* filter);
-  void addIds(bool hasConditions, bool canStepThroughThem);
+  void addCandidates(const TableSchema& table, bool hasConditions, std::u16string_view postfix);
   void readShape(const TableSchema& table, ISpatialFilter* filter, bool hasClause);
   void readDefinition(const TableSchema& table, IQueryFilterDefinition* definition,
                       const std::optional<NamedTables>& names);
@@ -79,6 +75,8 @@ class TableQuery {
   void addField(const TableSchema& table, int field);
   void locateId(const TableSchema& table);
   void addCondition(std::string_view condition);
+  void bind(Statement& statement, bool needsOrder) const;
+  CandidateSources candidateSources(bool needsOrder, bool isForWriting) const;
   bool isPaged() const noexcept { return offset_ > 0 || limit_ >= 0; }
   int requireField(const TableSchema& table, const std::u16string& name) const;
   std::string column(const TableSchema& table, int field) const;
@@ -86,6 +84,7 @@ class TableQuery {
   SqlClause clauseOf(std::u16string_view text) const;
   std::string print(const TableSchema& table, const SqlClause& clause) const;
 
+  Connection& connection_;
   const QuerySchema* result_ = nullptr;  // null for a stored table
   std::vector<int> fields_;
   bool distinct_ = false;
@@ -95,12 +94,14 @@ class TableQuery {
   std::string with_;    // see NamedTables
   std::string fieldColumns_;
   std::string before_, rest_;  // the SQL before and after the table name
-  std::string candidates_;     // a part of `rest_`
+  std::string spatialIndex_;   // its name, if the search reads the features in `bounds_` from it
   std::vector<int64_t> ids_;
   Ref<IFIDSet> idSet_;     // the filter's ids, unless there is only one
   int64_t idCount_ = 0;    // of idSet_
   bool hasOneId_ = false;  // the filter has a set of one id, which is bound as a number
-  mutable IdList idList_;  // the view of ids_ that a running statement reads
+  // What a running statement reads: a view of ids_, or the ids of idSet_ and spatialIndex_.
+  mutable IdList idList_;
+  mutable CandidateIds candidates_;
   Ref<ISpatialTest> spatialTest_;
   WKSEnvelope bounds_;  // every shape that passes the test intersects this box
   Ref<ISpatialReference> output_;
@@ -110,7 +111,8 @@ class TableQuery {
   mutable IdList comparedNumberList_;
   int32_t limit_ = -1;
   int32_t offset_ = 0;
-  int32_t timeLimit_ = 0;  // see IClauseTimeLimit
+  bool stepsThroughPage_ = false;  // steps through the ids, and has a limit or an offset
+  int32_t timeLimit_ = 0;          // see IClauseTimeLimit
 };
 
 // Accepts only DISTINCT, ALL and a blank clause. Throws InvalidSql.

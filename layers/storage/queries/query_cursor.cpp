@@ -13,13 +13,11 @@ QueryCursor::QueryCursor(QueryResult& result, std::shared_ptr<const QuerySchema>
       query_(std::move(query)),
       isRecycling_(recycling),
       rows_(result, schema_, query_.fields(), query_.output(), query_.outputTimeOffset()),
-      statement_(
-          connection().prepareForeign(query_.candidates().empty() ? query_.select() : query_.selectAmongCandidates())) {
+      statement_(connection().prepareForeign(query_.select())) {
   offerFeatures(schema_->shape >= 0);
   for (int column = 0; column < std::ssize(query_.fields()); ++column)
     if (std::ranges::count(schema_->inferred, query_.fields()[column])) inferredColumns_.push_back(column);
   query_.bind(statement_);
-  candidates_.bind(query_, connection(), statement_);
   setReading(true);
   if (statement_.step())
     state_ = State::OnNewRow;

@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "core/tables/cursors.h"
-#include "storage/cursors/candidate_ids.h"
 #include "storage/cursors/table_query.h"
 #include "storage/queries/query_result.h"
 #include "storage/rows/row_maker.h"
@@ -50,7 +49,6 @@ class QueryCursor final : public Implements<QueryCursor, ReadingCursor, When<Fea
   RowMaker rows_;
   std::vector<int> inferredColumns_;
   std::optional<RowSpool> spool_;
-  CandidateIds candidates_;  // of the running statement
   Statement statement_;
   State state_ = State::AtEnd;
   HRESULT failure_ = S_OK;  // once set, every further step throws it, so that a failure never looks like the end

@@ -150,10 +150,7 @@ HRESULT QueryResult::RowCount(IQueryFilter* filter, int64_t* count) noexcept {
   return produce<ITable>(count, [&] {
     return connection().withCurrentSchema([&] {
       const auto schema = currentSchema();
-      const TableQuery rows(*schema, filter, connection());
-      Statement counting = connection().prepareForeign(rows.count());
-      rows.bind(counting);
-      return counting.number();
+      return TableQuery(*schema, filter, connection()).count();
     });
   });
 }

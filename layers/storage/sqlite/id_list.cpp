@@ -1,33 +1,28 @@
 #include "storage/sqlite/id_list.h"
 
 #include <new>
-
-#include <vorn/ref.h>
+#include <utility>
 
 #include "core/sql/virtual_table.h"
-#include "platform/failure.h"
 
 namespace vorn::storage {
 namespace {
 
-constexpr char kListPointer[] = "vorn_ids", kSourcePointer[] = "vorn_id_source", kSetPointer[] = "vorn_id_set";
+constexpr char kListPointer[] = "vorn_ids", kCandidatesPointer[] = "vorn_candidates";
 enum Column { kId, kSource, kSize };  // the last two are the function's arguments
-enum Plan { kNothing, kList, kWholeSet, kLookup };
+enum Plan { kNothing, kList, kCandidates, kLookup };
 
 struct Cursor : sqlite3_vtab_cursor {
+  ~Cursor() { stop(); }
+  void stop() noexcept {
+    if (candidates) std::exchange(candidates, nullptr)->stop();
+  }
+
   IdList ids;
   size_t at = 0;
-  IdSource* source = nullptr;  // of the lists after `ids`
-  // For a set, `ids` is empty or refers to `id`.
-  Ref<IEnumIDs> following;
+  // For candidates, `ids` is empty or refers to `id`.
+  CandidateIds* candidates = nullptr;  // null unless the cursor steps through them
   int64_t id = 0;
-
-  Cursor() = default;
-  Cursor(const Cursor&) = delete;
-  Cursor& operator=(const Cursor&) = delete;
-  ~Cursor() {
-    if (source) source->reset();
-  }
 };
 Cursor& of(sqlite3_vtab_cursor* cursor) { return *static_cast<Cursor*>(cursor); }
 
@@ -63,7 +58,7 @@ struct Functions {
       info->estimatedCost = info->estimatedRows = 1;
       return SQLITE_OK;
     }
-    info->idxNum = kWholeSet;
+    info->idxNum = kCandidates;
     if (sqlite3_value* count = nullptr; sqlite3_vtab_rhs_value(info, size, &count) == SQLITE_OK)
       info->estimatedRows = sqlite3_value_int64(count);
     // Fetching the row of an id takes several times as long as moving to the next row of a table.
@@ -71,47 +66,37 @@ struct Functions {
     return SQLITE_OK;
   }
 
-  static int showId(Cursor& cursor, HRESULT result, bool isFound) {
-    cursor.ids = isFound ? IdList(&cursor.id, 1) : IdList();
+  // Takes SQLITE_ROW if `id` was found, SQLITE_DONE if there is none, or an error.
+  static int showId(Cursor& cursor, int result) {
+    cursor.ids = result == SQLITE_ROW ? IdList(&cursor.id, 1) : IdList();
     cursor.at = 0;
-    return succeeded(result) ? SQLITE_OK : result == E_OUTOFMEMORY ? SQLITE_NOMEM : SQLITE_MISMATCH;
-  }
-  static int readList(Cursor& ids) {
-    ids.at = 0;
-    return ids.source->next(ids.ids);
+    return result == SQLITE_ROW || result == SQLITE_DONE ? SQLITE_OK : result;
   }
   static int next(sqlite3_vtab_cursor* cursor) {
     Cursor& ids = of(cursor);
-    if (!ids.following) return ++ids.at == ids.ids.size() && ids.source ? readList(ids) : SQLITE_OK;
-    const HRESULT result = ids.following->Next(&ids.id);
-    return showId(ids, result, result == S_OK);
+    if (!ids.candidates) return ++ids.at, SQLITE_OK;
+    return showId(ids, ids.candidates->next(ids.id));
   }
   static int start(sqlite3_vtab_cursor* cursor, int plan, const char*, int, sqlite3_value** arguments) {
     // A client's SQL can call the function but cannot bind a pointer, so it gets no ids.
     Cursor& ids = of(cursor);
+    ids.stop();
     ids.ids = {};
     ids.at = 0;
-    ids.source = nullptr;
-    ids.following = nullptr;
     if (plan == kNothing) return SQLITE_OK;
     if (plan == kList) {
       const void* list = sqlite3_value_pointer(arguments[0], kListPointer);
       if (list) ids.ids = *static_cast<const IdList*>(list);
-      ids.source = static_cast<IdSource*>(sqlite3_value_pointer(arguments[0], kSourcePointer));
-      if (!ids.source) return SQLITE_OK;
-      ids.source->reset();
-      return readList(ids);
+      return SQLITE_OK;
     }
-    auto* const set = static_cast<IFIDSet*>(sqlite3_value_pointer(arguments[0], kSetPointer));
-    if (!set) return SQLITE_OK;
+    auto* const candidates = static_cast<CandidateIds*>(sqlite3_value_pointer(arguments[0], kCandidatesPointer));
+    if (!candidates) return SQLITE_OK;
     if (plan == kLookup) {
       ids.id = sqlite3_value_int64(arguments[2]);
-      VARIANT_BOOL isFound = VARIANT_FALSE;
-      const HRESULT result = set->Find(ids.id, &isFound);
-      return showId(ids, result, isFound != VARIANT_FALSE);
+      return showId(ids, candidates->find(ids.id));
     }
-    const HRESULT result = set->get_IDs(ids.following.out());
-    return ids.following ? next(cursor) : showId(ids, result, false);
+    ids.candidates = candidates;
+    return showId(ids, candidates->first(ids.id));
   }
   static int atEnd(sqlite3_vtab_cursor* cursor) { return of(cursor).at >= of(cursor).ids.size(); }
   static int column(sqlite3_vtab_cursor* cursor, sqlite3_context* context, int column) {
@@ -129,10 +114,9 @@ struct Functions {
 void bindIds(Statement& statement, int parameter, const IdList& ids) {
   statement.bindPointer(parameter, const_cast<IdList*>(&ids), kListPointer);
 }
-void bindIds(Statement& statement, int parameter, IdSource& ids) {
-  statement.bindPointer(parameter, &ids, kSourcePointer);
+void bindIds(Statement& statement, int parameter, CandidateIds& ids) {
+  statement.bindPointer(parameter, &ids, kCandidatesPointer);
 }
-void bindIds(Statement& statement, int parameter, IFIDSet& ids) { statement.bindPointer(parameter, &ids, kSetPointer); }
 
 std::string amongIds(const IdList& ids) {
   return std::string(ids.size() == 1 ? "=" : "IN") + " (SELECT vorn$id FROM vorn_ids(?1))";

@@ -83,12 +83,8 @@ HRESULT TableCursors::GetRows(VARIANT oids, VARIANT_BOOL recycling, ICursor** cu
 
 HRESULT TableCursors::RowCount(IQueryFilter* filter, int64_t* count) noexcept {
   return produce<ITable>(count, [&] {
-    return connection().withCurrentSchema([&] {
-      const TableQuery rows(*table().currentSchema(), filter, connection());
-      Statement counting = connection().prepare(rows.count());
-      rows.bind(counting);
-      return counting.number();
-    });
+    return connection().withCurrentSchema(
+        [&] { return TableQuery(*table().currentSchema(), filter, connection()).count(); });
   });
 }
 
