@@ -1,4 +1,5 @@
 // What pending edits survive, and what they keep others from changing.
+#include <numeric>
 #include <thread>
 
 #include "datasets/listed.h"
@@ -183,6 +184,26 @@ TEST(PendingEditsTest, AFailedEditLeavesNothing) {
     }
     EXPECT_NE(heightsOf(trees), before);
   }
+}
+
+TEST(PendingEditsTest, PagesOfAWindowFitThoseFromBeforeTheFirstEdit) {
+  constexpr int32_t kTrees = 2000, kPage = 500;
+  const Folder folder;
+  const auto workspace = newFolderWorkspace(folder);
+  const auto trees = newTrees(workspace);
+  check(editOf(workspace)->StartEditing());
+  for (int32_t i = 0; i < kTrees; ++i) addTree(trees, i * 7919 % kTrees);
+  check(editOf(workspace)->StopEditing(VARIANT_TRUE));
+  check(editOf(workspace)->StartEditing());
+  std::vector<int64_t> paged, all(kTrees);
+  std::iota(all.begin(), all.end(), 1);
+  for (int32_t page = 0; page < kTrees; page += kPage) {
+    const auto filter = lying(vornSpatialRelIntersects, envelope(-1, -1, kTrees, kTrees));
+    check(query<IQueryFilterDefinition3>(filter)->SetOffsetAndLimit(page, kPage));
+    for (const int64_t id : oidsOf(search(trees, filter))) paged.push_back(id);
+    setHeights(trees, among({kTrees}), page);  // edited rows follow the others, so this one stays the last
+  }
+  EXPECT_EQ(paged, all);
 }
 
 }  // namespace

@@ -244,6 +244,19 @@ TEST_P(JoinedTable, FindsEachRowOfAWideWindowOnceWhileRowsChange) {
     std::ranges::sort(found);
     EXPECT_EQ(found, all);
   }
+
+  // Pages keep their order although the spatial index changes.
+  decltype(all) paged;
+  for (int32_t page = 0; page < kLast; page += 1000) {
+    const auto filter = lying(vornSpatialRelIntersects, square(-1, kLast), u"Trees.OBJECTID <= 5000");
+    ASSERT_EQ(query<IQueryFilterDefinition3>(filter)->SetOffsetAndLimit(page, 1000), S_OK);
+    const auto rows = search(joined, filter);
+    while (const auto row = next(rows)) paged.emplace_back(oidOf(row), valueOf(row, code).bstrVal);
+    const auto tree = getRow(trees, paged.back().first);
+    setValue(tree, 4, pointAt(page, page));
+    ASSERT_EQ(tree->Store(), S_OK) << lastError();
+  }
+  EXPECT_EQ(paged, all);
 }
 
 TEST_P(JoinedTable, ProjectsShapes) {

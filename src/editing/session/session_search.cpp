@@ -56,10 +56,10 @@ std::u16string takeLimit(const std::u16string& postfix, SessionSearch& search) {
 
 // Moves the filter's offset and limit to `search`.
 void takeLimits(IQueryFilter& filter, SessionSearch& search) {
-  if (const auto limits = query<IQueryFilterDefinition3>(&filter)) {
+  const auto limits = query<IQueryFilterDefinition3>(&filter);
+  if (limits) {
     int32_t offset = 0, limit = 0;
     check(limits->GetOffsetAndLimit(&offset, &limit));
-    check(limits->SetOffsetAndLimit(-1, -1));
     search.offset = std::max(offset, 0);
     search.limit = std::max(limit, -1);
   }
@@ -67,6 +67,8 @@ void takeLimits(IQueryFilter& filter, SessionSearch& search) {
     const BString postfix = ask(*definition, &IQueryFilterDefinition::get_PostfixClause);
     check(definition->put_PostfixClause(BString(takeLimit(postfix.str(), search))));
   }
+  // A limit that excludes no row keeps the rows in the order of pages that were read before the first edit.
+  if (limits) check(limits->SetOffsetAndLimit(-1, search.offset || search.limit >= 0 ? INT32_MAX : -1));
 }
 
 // Returns the fields of a DISTINCT search. Returns none for any other one, and for all fields, since ids are distinct.

@@ -42,6 +42,9 @@ class SearchPlanner {
     readTimeOffset();
     readDefinitions();
     readResultClauses();
+    // A limit that excludes no row keeps the source rows in the same order for all pages, whatever is edited meanwhile.
+    if (plan_.offset || plan_.limit >= 0)
+      check(queryOrThrow<IQueryFilterDefinition3>(own_)->SetOffsetAndLimit(-1, INT32_MAX));
     readWhereClause();
     plan_.needsDestination = !plan_.isLeftOuter || joinsAllRelated(join_) || isAnyOfDestination(fetched_);
     plan_.destinationFields = neededFields(*join_.destination, keys_.destination, join_.fields->sourceFieldCount);
