@@ -204,6 +204,9 @@ Ref<ICursor> TableStore::search(const RowRequest& request) {
   } else {
     check(CursorUtil::CreateIDWhereClause(target_.get(), tables_.selectedObjects.get(), kObjectIdField,
                                           kSelectionIdField, id_, condition));
+    // A window may hold all rows of the table, so it is applied to the selected ones.
+    if (const auto spatial = query<ISpatialFilter>(request.filter))
+      check(spatial->put_SearchOrder(vornSearchOrderAttribute));
   }
   return searchConditions(request, {condition}, shared_from_this());
 }
