@@ -82,6 +82,34 @@ TEST_F(RecordSetFormsTest, WritingLeavesTheSpatialReferenceOnRowsInMemory) {
   }
 }
 
+// The fields of a cursor keep the spatial reference of the table, also if the cursor projects its shapes.
+TEST_F(RecordSetFormsTest, ShapesReturnToTheSpatialReferenceOfTheirField) {
+  const auto table = seededTable(workspace, u"Things");
+  const auto filter = where(u"Shape IS NOT NULL");
+  const WKSEnvelope expected = boundsOf(query<IGeometry>(snapshotOf(search(table, filter)).at(0).at(u"Shape").punkVal));
+  check(filter->putref_OutputSpatialReference(BString(u"Shape"), reference(kWgs84).get()));
+  const auto ofCursor = [&] {
+    const auto set = create<IRecordSetInitImpl>(CLSID_RecordSet);
+    const auto cursor = search(table, filter);
+    check(set->SetSourceCursor(cursor.get(), ask(*cursor, &ICursor::get_Fields).get()));
+    return query<IRecordSet2>(set);
+  };
+  const auto expectOldPlace = [&](const char* form, const Set& copy) {
+    const WKSEnvelope bounds = boundsOf(query<IGeometry>(snapshotOf(copy).at(0).at(u"Shape").punkVal));
+    EXPECT_NEAR(bounds.XMin, expected.XMin, 0.01) << form;
+    EXPECT_NEAR(bounds.YMax, expected.YMax, 0.01) << form;
+  };
+  for (const auto& [name, copy] : kForms) {
+    const Set loaded = emptyRecordSet();
+    ASSERT_EQ(copy(ofCursor(), loaded), S_OK) << lastError();
+    expectOldPlace(name, loaded);
+  }
+  expectOldPlace("object", query<IRecordSet2>(throughXml(ofCursor().get())));
+  const Set detached = ofCursor();
+  check(detached->Detach());
+  expectOldPlace("detached", detached);
+}
+
 TEST_F(RecordSetFormsTest, DamagedInputLeavesTheRowsAndNoTable) {
   const Set source = recordSetOf(numbers(4));
   const std::string stream = streamOf(source), xml = elementOf(source);

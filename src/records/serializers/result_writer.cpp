@@ -34,7 +34,7 @@ std::vector<std::pair<BString, Variant>> extraMembers(IJSONObject* json) {
 
 int32_t ResultWriter::writeRecordSet(BSTR name, IRecordSet& records, IJSONObject* members) {
   const auto extras = extraMembers(members);
-  RecordWalk walk(records);
+  RecordWalk walk(records, {.projects = false});
   const std::vector<Column> columns = columnsOf(*walk.fields());
   sink_.startObject(name);
   for (const auto& [extraName, value] : extras) sink_.write(extraName, value);

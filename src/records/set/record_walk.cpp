@@ -1,5 +1,8 @@
 #include "records/set/record_walk.h"
 
+#include <vorn/geometry.h>
+
+#include "framework/cloning/cloning.h"
 #include "records/set/record_set.h"
 #include "records/set/record_set_cursors.h"
 
@@ -49,6 +52,13 @@ void RecordWalk::open(WalkOptions options) {
   output_.fields = withOutputNames(state, output_.fields);
   shapeField_ = FieldRoles(*output_.fields).shape;
   values_.resize(output_.indexes.size());
+  for (int32_t i = 0; options.projects && i < std::ssize(values_); ++i) {
+    const Ref<IField> field = fieldAt(*output_.fields, i);
+    if (ask(*field, &IField::get_Type) != vornFieldTypeGeometry) continue;
+    const auto definition = ask(*field, &IField::get_GeometryDef);
+    if (auto reference = definition ? referenceIn(*definition) : nullptr)
+      references_.emplace_back(i, std::move(reference));
+  }
 }
 
 // Only an enumerator sets `oid`, and only an enumerator may leave `row` null.
@@ -70,9 +80,21 @@ bool RecordWalk::next() {
     else
       values_[i] = oid;
   }
+  projectShapes();
   if (const Ref<IIdCollector>& collector = set_.state().collector)
     if (enumerator_ || succeeded(row->get_OID(&oid))) check(collector->Add(oid));
   return true;
+}
+
+void RecordWalk::projectShapes() {
+  for (const auto& [field, reference] : references_) {
+    const auto shape = objectIn<IGeometry>(values_[field]);
+    if (!shape || ask(*shape, &IGeometry::get_SpatialReference) == reference) continue;
+    Ref<IGeometry> copy;
+    check(copyObject(shape.get(), copy));
+    check(copy->Project(reference.get()));
+    values_[field] = copy;
+  }
 }
 
 bool RecordWalk::isLimitExceeded() const {

@@ -18,6 +18,7 @@ struct WalkOptions {
   FieldSelection selection = FieldSelection::Subfields;
   bool recycling = true;   // the objects in a record are valid only until the next one is read
   bool transforms = true;  // false for a detach, whose RecordLoader applies the transformers
+  bool projects = true;    // false if the writer projects the shapes itself
 };
 
 class RecordWalk {
@@ -37,6 +38,7 @@ class RecordWalk {
   // Reads the next record, and passes its ObjectID to the id collector. Returns false at the end.
   bool next();
   // One value for each output field. Objects are shared with the source's row, so copy a shape before changing it.
+  // Shapes are in the spatial reference of their field, also if a caller's cursor has projected them to another.
   // An id enumerator that supplies no row gives the id, as VT_I8, for every field.
   std::span<const Variant> values() const noexcept { return values_; }
   // After the last record: whether the record limit cut the source short.
@@ -45,6 +47,7 @@ class RecordWalk {
  private:
   void open(WalkOptions options);
   bool fetch(Ref<IRow>& row, int64_t& oid);
+  void projectShapes();
 
   const Ref<IRecordSet> owner_;
   RecordSet& set_;
@@ -54,6 +57,7 @@ class RecordWalk {
   Ref<IEnumIdsAndRowsEx> extendedEnumerator_;
   OutputFields output_;
   int32_t shapeField_ = -1;
+  std::vector<std::pair<int32_t, Ref<ISpatialReference>>> references_;  // of the fields whose shapes are projected
   std::vector<Variant> values_;
 };
 
