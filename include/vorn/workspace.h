@@ -114,8 +114,8 @@ inline constexpr Guid CLSID_SqlWorkspaceFactory{"5297187B-FD2B-4A5F-8991-EB3F6F1
 // Opens and creates tables. Names are case-insensitive. Opening a table twice returns the same object.
 struct IWorkspaceOpen : IUnknown {
   static constexpr Guid iid{"D9CAB491-3F69-11D1-B095-0000F8780820"};
-  // Opens a table, feature class or view. Fails with error::TableNotFound. The computed columns of a view have no type
-  // in SQL, and become Blob fields. A query definition over the view (query_definitions.h) infers their types.
+  // Opens a table, feature class or view. Fails with error::TableNotFound. The fields of a view, and of a table that
+  // was created with SQL, are described in undescribed_tables.h.
   virtual HRESULT OpenTable(BSTR name, ITable** table) noexcept = 0;
   // Like CreateFeatureClass, but needs neither a geometry nor an ObjectID field. Without an ObjectID, stored rows
   // can be changed only through an update cursor or a filter. With a geometry field, the table is a feature class.

@@ -231,6 +231,30 @@ TEST_F(UndescribedTables, ColumnsWithoutATypeHaveThatOfTheirValues) {
   EXPECT_EQ(rowsOf(evaluate({u"Copied", u"*", u"Land = 1"})), "2,Elm,1,shape,25000000000000006");
 }
 
+TEST_F(UndescribedTables, ColumnsWithoutATypeHaveThatOfTheirFirstValuesAmongNulls) {
+  execute(
+      u"CREATE VIEW Counted AS WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 1200) "
+      u"SELECT i, iif(i > 1100, i * 2, NULL) AS Twice, iif(i > 1100, 'n' || i, NULL) AS Name, "
+      u"iif(i > 1100, CAST('b' AS BLOB), NULL) AS Bytes, NULL AS Never FROM n");
+  const auto counted = openTable(workspace, u"Counted");
+  const auto typeOf = [&](const char16_t* field) { return ask(*fieldOf(counted, field), &IField::get_Type); };
+  EXPECT_EQ(typeOf(u"Twice"), vornFieldTypeDouble);
+  EXPECT_EQ(typeOf(u"Name"), vornFieldTypeString);
+  EXPECT_EQ(typeOf(u"Bytes"), vornFieldTypeBlob);
+  EXPECT_EQ(typeOf(u"Never"), vornFieldTypeString);
+}
+
+TEST_F(UndescribedTables, AColumnWithoutATypeTakesOrdinaryValuesBeforeItHasAny) {
+  execute(u"CREATE TABLE Settings (ID INTEGER PRIMARY KEY, Name, Value)");
+  auto settings = openTable(workspace, u"Settings");
+  insert(settings, {{}, u"speed", 5.5});
+  execute(u"INSERT INTO Settings VALUES (2, 'size', 7), (3, 'icon', x'FF00')");
+  const auto rows = search(settings);
+  EXPECT_EQ(textOf(valueOf(next(rows), 2)), "5.5");
+  EXPECT_EQ(textOf(valueOf(next(rows), 2)), "7");
+  EXPECT_EQ(rows->NextRow(Ref<IRow>().out()), error::ValueTypeMismatch);
+}
+
 // Other programs store both days and times in DATE and TIME columns.
 TEST_F(UndescribedTables, ADateColumnHasTheTypeOfItsFirstRows) {
   const struct {

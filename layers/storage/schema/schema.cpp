@@ -334,31 +334,52 @@ uint8_t daysOf(sqlite3_stmt* row, int column) {
   return date && dateForField(*date, vornFieldTypeTimeOnly) != *date ? kDays : 0;
 }
 
-// Returns what each column of the result holds in the first rows.
+// Returns what the first values of each column of the result are, up to `count` values. The result may have nulls.
 std::vector<uint8_t> sampleContents(Statement rows, int count, uint8_t (*read)(sqlite3_stmt*, int) = contentOf) {
   constexpr int kMilliseconds = 1000;
   const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(kMilliseconds);
   std::vector<uint8_t> contents(sqlite3_column_count(rows.get()));
+  std::vector<int> wanted(contents.size(), count);
   rows.limitTime(kMilliseconds);  // for each row
   try {
-    for (int row = 0; row < count && std::chrono::steady_clock::now() < end && rows.step(); ++row)
-      for (size_t column = 0; column < contents.size(); ++column)
-        contents[column] |= read(rows.get(), static_cast<int>(column));
+    while (std::ranges::any_of(wanted, [](int values) { return values > 0; }) &&
+           std::chrono::steady_clock::now() < end && rows.step())
+      for (int column = 0; column < std::ssize(contents); ++column) {
+        contents[column] |= read(rows.get(), column);
+        wanted[column] -= !rows.isNull(column);
+      }
   } catch (const Failure&) {  // searches report it
   }
   return contents;
 }
 
+// A column without any value becomes a string field, like one of a query.
 vornFieldType typeOfContents(uint8_t contents) {
-  if (!contents || (contents & kBlobs)) return vornFieldTypeBlob;
+  if (contents & kBlobs) return vornFieldTypeBlob;
   if (contents & kTexts) return vornFieldTypeString;
   if (contents & kLongNumbers) return vornFieldTypeBigInteger;
   return contents & kNumbers ? vornFieldTypeDouble : vornFieldTypeString;
 }
 
+constexpr int kSearchedRows = 10'000;  // each search with a subquery does this, and a column may hold only nulls
+
+// Returns what each column of a table or view holds that may have no declared type. Neither the other columns nor the
+// bytes of blobs are read.
+std::vector<uint8_t> sampleUntypedColumns(Connection& connection, std::u16string_view table) {
+  std::string list;
+  Statement columns = connection.prepare("SELECT name, type FROM pragma_table_xinfo(?) WHERE hidden <> 1", table);
+  while (columns.step())
+    addToSqlList(list,
+                 typeOf(columns.characters(1)) != vornFieldTypeBlob
+                     ? "0"
+                     : fmt::format("CASE typeof({0}) WHEN 'blob' THEN x'' ELSE {0} END", quotedName(columns.text(0))));
+  return sampleContents(
+      connection.prepare(fmt::format("SELECT {} FROM {} LIMIT {}", list, quotedName(table), kSearchedRows)),
+      kSampledRows);
+}
+
 // Returns SQL for the values of a column, without the nulls among the first rows.
 std::string selectValues(const char* column, const char* table) {
-  constexpr int kSearchedRows = 10'000;  // each search with a subquery does this, and a column may hold only nulls
   return fmt::format("SELECT {0} FROM (SELECT {0} FROM {1} LIMIT {2}) WHERE {0} IS NOT NULL",
                      quotedName(toUtf16(column)), quotedName(toUtf16(table)), kSearchedRows);
 }
@@ -435,8 +456,7 @@ std::vector<FieldSchema> describeColumns(Connection& connection, std::u16string_
       }
       if (table && declared == "NUM") field.type = typeOfNum(connection, origin, table);
       if (field.type == vornFieldTypeBlob && (!table || declared.empty()) && untyped == UntypedColumns::Inferred) {
-        if (contents.empty())
-          contents = sampleContents(connection.prepare("SELECT * FROM " + quotedName(name)), kSampledRows);
+        if (contents.empty()) contents = sampleUntypedColumns(connection, name);
         field.type = typeOfContents(contents[column]);
       }
       field.comparison = foreignComparison(field.type, collation);
