@@ -28,7 +28,7 @@ HRESULT TableFields::AddField(IField* field) noexcept {
     const FieldSchema added = describeField(*field);
     const BString name(added.name);
     table().changeSchema(ClassChange::Fields, [&] {
-      table().workspace().domains().addFrom(*field);
+      if (schema()->id >= 0) table().workspace().domains().addFrom(*field);
       addField(connection(), *schema(), added);
       indexForAttachments(connection(), *schema());
     });
