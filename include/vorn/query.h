@@ -37,7 +37,8 @@ struct IQueryFilter : IUnknown {
   // matches every row. Comments and semicolons are rejected.
   // - String comparisons are case-sensitive, and so is LIKE. To ignore case, write UPPER(Name) LIKE 'OAK%'.
   // - Stored dates include the time, so equality needs it too: Planted = '1970-01-01 00:00:00'.
-  // - Times need their seconds.
+  // - Times need their seconds. A fraction of a second must not end with a zero: 07:08:09.000 is later than 07:08:09,
+  //   and 07:08:09.250 is later than 07:08:09.25, because times are compared as text.
   // - GUIDs need their braces.
   // - Dates, times and GUIDs that SQL or other programs write must have the forms that IWorkspace::ExecuteSQL lists.
   // - A Single has only about seven digits, so its 0.3 differs from the 0.3 in a clause. To find it, write a range:
