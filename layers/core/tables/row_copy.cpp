@@ -190,8 +190,7 @@ void PlannedRow::write(const FieldPlan::Step& step, Variant&& value) {
     if (value.vt == VT_EMPTY) return;
     value = Variant::null();
   }
-  // Clients and recycling cursors change shapes, blobs and timestamps in place.
-  if (const Ref<IUnknown> copy = value.vt == VT_UNKNOWN ? cloneObject(value.punkVal) : nullptr) value = copy;
+  if (value.vt == VT_UNKNOWN) value = ownCopy(value);
   check(put(step, value));
 }
 

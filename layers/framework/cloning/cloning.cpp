@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include <vorn/geometry.h>
 #include <vorn/streams.h>
 
 #include "platform/nesting.h"
@@ -33,6 +34,13 @@ Ref<IUnknown> cloneObject(IUnknown* object) {
   check(create(CLSID_MemoryStream, stream));
   check(stream->ImportFromMemory(data.data(), static_cast<uint32_t>(data.size())));
   return stream;
+}
+
+Variant ownCopy(const VARIANT& value) {
+  const Ref<IUnknown> copy = value.vt == VT_UNKNOWN ? cloneObject(value.punkVal) : nullptr;
+  if (!copy) return Variant(value);
+  const auto shape = query<IGeometry>(copy);  // a row's slot points to this interface of a shape
+  return shape ? Variant(shape) : Variant(copy);
 }
 
 HRESULT compareObjects(IUnknown* a, IUnknown* b, bool& equal) noexcept {

@@ -119,6 +119,10 @@ template <class I>
 [[nodiscard]] Ref<I> cloneOf(const Ref<I>& object) {
   return query<I>(cloneObject(object.get()));
 }
+// Copies a value and the object in it. Clients change shapes and timestamps in place, and reading a blob moves its
+// position. So whatever keeps values must not share these objects with clients. Only an object that cannot be copied is
+// shared.
+[[nodiscard]] Variant ownCopy(const VARIANT& value);
 // Like cloneOf, but returns a result: E_NOINTERFACE if the object is null or cannot be copied.
 template <class I>
 [[nodiscard]] HRESULT copyObject(I* object, Ref<I>& copy) noexcept {

@@ -96,13 +96,6 @@ class ClientRow {
 
 }  // namespace
 
-Variant ownCopy(const VARIANT& value) {
-  const Ref<IUnknown> copy = value.vt == VT_UNKNOWN ? cloneObject(value.punkVal) : nullptr;
-  if (!copy) return Variant(value);
-  const auto shape = query<IGeometry>(copy);  // a row's slot points to this interface of a shape
-  return shape ? Variant(shape) : Variant(copy);
-}
-
 Ref<IFIDSet> fidSetOf(const IdSet& ids) {
   const auto set = createOrThrow<IFIDSet>(CLSID_FIDSet);
   int64_t id = 0;

@@ -174,10 +174,6 @@ class PendingEdits {
   FieldMap insertedMap_;         // from these to the table's
 };
 
-// Copies a value and the object in it. Clients change shapes and blobs in place, so the records must not share them
-// with the rows that clients hold.
-Variant ownCopy(const VARIANT& value);
-
 // Returns a set for IQueryFilterFIDSet.
 Ref<IFIDSet> fidSetOf(const IdSet& ids);
 

@@ -62,9 +62,7 @@ void CopiedRows::add(IRow& row) {
     Variant& value = values_.emplace_back();
     check(row.get_Value(field, &value));
     size_ += sizeOfContent(value).value_or(kMostBytes);
-    // The next row may reuse the object.
-    if (value.vt == VT_UNKNOWN)
-      if (Ref<IUnknown> copy = cloneOf(Ref(value.punkVal))) value = Variant(copy);
+    if (value.vt == VT_UNKNOWN) value = ownCopy(value);  // the next row may reuse the object
   }
   next_.push_back(kNone);
 }

@@ -153,8 +153,7 @@ void SharedValues::write(IRowBuffer& row, const Item& item, std::optional<double
   if (index < 0) return;
   if (item.rule == Rule::Scale && !share) throw Failure(E_FAIL, u"A value cannot be divided without a shape.");
   Variant value = item.rule == Rule::Scale ? shareOfValue(item.value, *share, *item.field) : item.value;
-  // Clients change blobs and timestamps in place, so rows must not share them.
-  if (const auto copy = value.vt == VT_UNKNOWN ? cloneObject(value.punkVal) : nullptr) value = copy;
+  if (value.vt == VT_UNKNOWN) value = ownCopy(value);
   if (value.isNull()) value = Variant::null();
 
   if (item.rule == Rule::CopyIfAllowed) {
