@@ -49,12 +49,16 @@ TEST(TimestampOffsetTest, RoundTripsWithAFieldInEveryForm) {
   ASSERT_EQ(field->put_Type(vornFieldTypeTimestampOffset), S_OK);
   const Variant value(moment);
   ASSERT_EQ(field->put_DefaultValue(&value), S_OK);
+  ASSERT_EQ(moment->put_OffsetMinutes(0), S_OK);  // the field has a copy
   for (const auto& copy : {throughStream(field.get()), throughXml(field.get()), throughJson(field.get())}) {
     ASSERT_TRUE(copy);
     EXPECT_TRUE(equal(field.get(), copy.get()));
-    Variant held;
-    ASSERT_EQ(query<IField>(copy)->get_DefaultValue(held.out()), S_OK);
-    EXPECT_EQ(textOf(query<ITimestampOffset>(held.punkVal)), u"1850-01-02T03:04:05-07:00");
+    for (int i = 0; i < 2; ++i) {
+      Variant held;
+      ASSERT_EQ(query<IField>(copy)->get_DefaultValue(held.out()), S_OK);
+      EXPECT_EQ(textOf(query<ITimestampOffset>(held.punkVal)), u"1850-01-02T03:04:05-07:00");
+      ASSERT_EQ(query<ITimestampOffset>(held.punkVal)->put_OffsetMinutes(0), S_OK);
+    }
   }
 }
 

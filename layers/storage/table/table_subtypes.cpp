@@ -5,6 +5,7 @@
 
 #include <vorn/validation.h>
 
+#include "framework/cloning/cloning.h"
 #include "platform/values/variant.h"
 #include "storage/schema/attribute_rules.h"
 #include "storage/schema/fields.h"
@@ -99,7 +100,7 @@ HRESULT TableSubtypes::get_DefaultValue(int32_t code, BSTR fieldName, VARIANT* v
     if (table.subtypeDefaults.empty()) return std::nullopt;
     const int field = table.find(view(fieldName));
     for (const SubtypeDefault& known : table.subtypeDefaults)
-      if (known.subtype == code && known.field == field) return known.value;
+      if (known.subtype == code && known.field == field) return ownCopy(known.value);
     return std::nullopt;
   });
 }

@@ -1,6 +1,7 @@
 #include "schema/fields/field.h"
 
 #include "core/schema/field_types.h"
+#include "framework/cloning/cloning.h"
 #include "framework/text/text.h"
 #include "platform/or_throw.h"
 
@@ -30,7 +31,7 @@ HRESULT Field::get_Domain(IDomain** domain) noexcept {
 }
 
 HRESULT Field::get_DefaultValue(VARIANT* value) noexcept {
-  RETURN_IF_FAILED(answer(value, hasDefaultValue_ ? defaultValue_ : Variant::null()));
+  RETURN_IF_FAILED(produce(value, [&] { return hasDefaultValue_ ? ownCopy(defaultValue_) : Variant::null(); }));
   return hasDefaultValue_ ? S_OK : S_FALSE;
 }
 
@@ -119,7 +120,7 @@ HRESULT Field::put_QueryName(BSTR name) noexcept {
 
 HRESULT Field::put_DefaultValue(const VARIANT* value) noexcept {
   if (!value) return E_POINTER;
-  RETURN_IF_FAILED(VariantCopy(&defaultValue_, value));
+  RETURN_IF_FAILED(guard([&] { defaultValue_ = ownCopy(*value); }));
   return set(hasDefaultValue_, true);
 }
 
