@@ -55,7 +55,8 @@ struct IEnumRelationship : IUnknown {
 };
 
 // Pairs of a source row and a row related to it, grouped by source in the order of the sources. They are read ahead, so
-// a row that is changed or deleted meanwhile may still be returned as it was.
+// a row that is changed or deleted meanwhile may still be returned as it was. Pairs with the same related row return
+// the same row object, with its blobs at their start.
 struct IRelClassEnumRowPairs : IUnknown {
   static constexpr Guid iid{"A53A808E-13C4-11D3-A0DE-0000F8775BF9"};
   virtual HRESULT Next(IRow** source, IRow** related) noexcept = 0;  // S_FALSE at the end

@@ -4,6 +4,7 @@
 #include <vorn/rows.h>
 
 #include "framework/collections/pair_list.h"
+#include "relationships/pairs/simple_pairs.h"
 
 namespace vorn {
 
@@ -15,6 +16,20 @@ class AttributedRelClassEnumRowPairsImpl final
                                    .name = u"AttributedRelClassEnumRowPairsImpl"};
 
   HRESULT AddPair(IRow* source, IRow* related) noexcept override { return append(source, related); }
+  HRESULT Next(IRow** source, IRow** related) noexcept override {
+    RETURN_IF_FAILED(clearOut(source, related));
+    Ref<IRow> first, second;
+    if (const HRESULT result = List::Next(first.out(), second.out()); result != S_OK) return result;
+    return guard([&] {
+      if (second) blobs_.rewind(*second);
+      *source = first.detach();
+      *related = second.detach();
+    });
+  }
+
+ private:
+  using List = PairList<IRelClassEnumRowPairs, IRow>::Body<AttributedRelClassEnumRowPairsImpl>;
+  RelatedBlobs blobs_;
 };
 
 class EnumRowPairsImpl final : public Implements<EnumRowPairsImpl, PairList<IEnumRowPairsImpl, IRow>> {

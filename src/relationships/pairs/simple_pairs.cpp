@@ -6,9 +6,12 @@
 #include <vorn/events.h>
 #include <vorn/row_pairs.h>
 
+#include "core/errors.h"
 #include "core/names/dataset_name.h"
 #include "core/relationships/key_search.h"
 #include "core/relationships/relationship_ends.h"
+#include "core/schema/field_lookup.h"
+#include "platform/values/variant.h"
 
 namespace vorn {
 namespace {
@@ -56,8 +59,10 @@ class SimpleRelClassEnumRowPairsImpl final : public Implements<SimpleRelClassEnu
     return guard([&] {
       for (;;) {
         if (currentRows_ && position_ < currentRows_->size()) {
+          const Ref<IRow>& next = (*currentRows_)[position_++];
+          blobs_.rewind(*next);
           *source = Ref(current_).detach();
-          *related = Ref((*currentRows_)[position_++]).detach();
+          *related = Ref(next).detach();
           return S_OK;
         }
         leaveSource();
@@ -90,7 +95,10 @@ class SimpleRelClassEnumRowPairsImpl final : public Implements<SimpleRelClassEnu
       if (!rows) return std::nullopt;
       Ref<ISet> set;
       check(create(CLSID_Set, set));
-      for (const Ref<IRow>& each : *rows) check(set->Add(each.get()));
+      for (const Ref<IRow>& each : *rows) {
+        blobs_.rewind(*each);
+        check(set->Add(each.get()));
+      }
       check(set->Reset());
       return set;
     });
@@ -178,9 +186,23 @@ class SimpleRelClassEnumRowPairsImpl final : public Implements<SimpleRelClassEnu
   Ref<IRow> current_;                  // the source whose pairs are being returned
   const Rows* currentRows_ = nullptr;  // its entry of related_, if it has one
   size_t position_ = 0;                // the index of its next related row
+  RelatedBlobs blobs_;
 };
 
 }  // namespace
+
+void RelatedBlobs::rewind(IRow& related) {
+  if (Ref<IFields> fields = ask(related, &IRow::get_Fields); fields != fields_) {
+    blobs_.clear();
+    for (int32_t i = 0, count = ask(*fields, &IFields::get_FieldCount); i < count; ++i)
+      if (ask(*fieldAt(*fields, i), &IField::get_Type) == vornFieldTypeBlob) blobs_.push_back(i);
+    fields_ = std::move(fields);
+  }
+  Variant value;
+  for (const int32_t field : blobs_)
+    if (hasValue(keepingErrorInfo([&] { return related.get_Value(field, value.out()); })))
+      if (const auto stream = objectIn<IStream>(value)) check(stream->Seek(0, SeekFrom::Start, nullptr));
+}
 
 PairRequest requestPairs(IRelationshipClass* relationshipClass, int32_t originKey, int32_t destinationKey,
                          VARIANT_BOOL allRelated, IQueryFilter* filter) {

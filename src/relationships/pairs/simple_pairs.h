@@ -7,8 +7,20 @@
 #include <vorn/query.h>
 #include <vorn/ref.h>
 #include <vorn/relationships.h>
+#include <vorn/schema.h>
 
 namespace vorn {
+
+// Pairs with the same related row have the same row object, whose blobs an earlier reader may have left at their end.
+// This moves them to their start, before the object is returned again. Throws on a failure.
+class RelatedBlobs {
+ public:
+  void rewind(IRow& related);
+
+ private:
+  Ref<IFields> fields_;  // of the latest row
+  std::vector<int32_t> blobs_;
+};
 
 struct PairRequest {
   Ref<IRelationshipClass> relationshipClass;
