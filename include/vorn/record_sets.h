@@ -79,9 +79,10 @@ struct IRecordSet : IUnknown {
   // if there is no source, or only an id enumerator. A cursor over rows in memory fails with E_FAIL after they have
   // moved to a table.
   // Own rows that are in memory can be deleted, but not changed: IRow::Store fails with E_FAIL, and the row object gets
-  // its old values back. Call get_Table first to change rows. Delete also works after the rows have moved to a table.
-  // Once the record set has replaced its own rows by others, as Detach does, the old ones cannot be stored or deleted
-  // (error::RowNotFound). Cursors that are open go on returning them.
+  // its old values back, except for a shape that was changed in place. Other searches return other row objects. Call
+  // get_Table first to change rows. Delete also works after the rows have moved to a table. Once the record set has
+  // replaced its own rows by others, as Detach does, the old ones cannot be stored or deleted (error::RowNotFound).
+  // Cursors that are open go on returning them.
   virtual HRESULT Search(VARIANT_BOOL recycling, ICursor** cursor) noexcept = 0;
 };
 

@@ -1,4 +1,6 @@
 // A client may read blobs to their end, and change shapes and row objects without storing them. Nobody else notices.
+#include <vorn/record_sets.h>
+
 #include "feature_edits/edited_classes.h"
 #include "platform/values/variant.h"
 #include "queries/towns.h"
@@ -15,6 +17,30 @@ class ReadObjectsTest : public EditedClassesTest, public testing::WithParamInter
     for (int i = 0; i < 3; ++i)
       insert(trees, {{}, Variant(1), Variant(u"tree"), Variant(streamOf("leaf")), Variant(pointAt(8, 8))});
   }
+  // Returns the row's shape and blobs, and then changes whatever the row allows.
+  static std::string readAndChange(const Ref<IRow>& row) {
+    std::string text;
+    const auto fields = ask(*row, &IRow::get_Fields);
+    for (int32_t i = 0, count = ask(*fields, &IFields::get_FieldCount); i < count; ++i) {
+      const Variant value = valueOf(row, i);
+      if (const auto stream = objectIn<IStream>(value)) {
+        char bytes[10];
+        uint32_t read = 0;
+        check(stream->Read(bytes, sizeof bytes, &read));
+        text.append(bytes, read) += ' ';
+      } else if (value.vt == VT_BSTR) {
+        text += textOf(value) + ' ';
+      }
+      const Variant changed(u"changed");
+      if (value.vt == VT_BSTR) static_cast<void>(row->put_Value(i, &changed));
+    }
+    if (const auto feature = query<IFeature>(row)) {
+      const auto shape = ask(*feature, &IFeature::get_Shape);
+      text += std::to_string(static_cast<int>(boundsOf(shape).XMin)) + ' ';
+      check(query<ITransform2D>(shape)->Move(vectorOf(100, 0).get()));
+    }
+    return text;
+  }
   Ref<ITable> newClass(const char16_t* name) {
     return query<ITable>(
         newFeatureClass(workspace, name,
@@ -27,6 +53,21 @@ class ReadObjectsTest : public EditedClassesTest, public testing::WithParamInter
   const Ref<IRelationshipClass> parkTrees =
       newRelation(parks, trees, {.name = u"ParkTrees", .originPrimaryKey = u"Park", .originForeignKey = u"Park"});
 };
+
+TEST_P(ReadObjectsTest, RecordSetsKeepTheirOwn) {
+  const auto set = create<IRecordSet2>(CLSID_RecordSet);
+  check(query<IRecordSetInit>(set)->SetSourceTable(trees.get(), nullptr));
+  check(set->Detach());
+  for (const bool recycling : {false, true, false}) {
+    Ref<ICursor> cursor;
+    check(set->Search(flag(recycling), cursor.out()));
+    for (int i = 0; i < 3; ++i) {
+      const auto row = next(cursor);
+      EXPECT_EQ(readAndChange(row), "tree leaf 8 ") << recycling << i;
+      EXPECT_EQ(row->Store(), E_FAIL);
+    }
+  }
+}
 
 TEST_P(ReadObjectsTest, ABlobOfARelatedRowIsReadFromItsStartForEachSource) {
   const auto visits = newManyToMany(trees, parks, u"Visits", u"Tree", u"Visited");

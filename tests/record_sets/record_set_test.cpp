@@ -133,9 +133,10 @@ TEST_F(RecordSetTest, AHeldRowIsDeletedWhereverItsRecordSetKeepsItNow) {
     Visits visits(set);
     for (const int64_t id : {7, keepsIds ? 8 : 7, 9}) ASSERT_EQ(visits.addWithId(id), S_OK) << lastError();
     const auto rows = search(set);
-    const auto first = next(rows), second = next(rows), third = next(rows);
+    const auto first = next(rows), second = next(rows), third = next(rows), again = next(search(set));
     ASSERT_EQ(first->Delete(), S_OK) << lastError();
     const auto table = ask(*set, &IRecordSet2::get_Table);
+    EXPECT_EQ(again->Delete(), error::RowNotFound);
     ASSERT_EQ(second->Delete(), S_OK) << lastError();
     EXPECT_EQ(oidsOf(search(set)), Oids{9});
     check(getRow(table, 9)->Delete());

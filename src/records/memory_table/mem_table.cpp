@@ -9,7 +9,9 @@
 #include "core/relationships/relationship_ends.h"
 #include "core/schema/shape_measures.h"
 #include "framework/classes/uid_of.h"
+#include "framework/cloning/cloning.h"
 #include "platform/or_throw.h"
+#include "platform/values/variant.h"
 #include "records/memory_table/mem_search_cursor.h"
 #include "resources/texts.h"
 
@@ -27,6 +29,14 @@ int32_t addMeasureField(IFields& fields, std::u16string_view name) {
   check(field->put_Type(vornFieldTypeDouble));
   check(query<IFieldsEdit>(&fields)->AddField(field.get()));
   return fieldIndexOf(fields, name);
+}
+
+// Returns the row that MemTableSchema::copyOf has copied, or else the row itself.
+Ref<IRow> originalOf(const Ref<IRow>& row) {
+  const auto own = query<IRowSetup>(row);
+  const std::span<const RowValueSlot> slots = own ? SlotAccess().of(*own) : std::span<const RowValueSlot>();
+  const auto original = slots.empty() ? nullptr : objectIn<IRow>(slots.back().value);
+  return original ? original : row;
 }
 
 Guid rowClassFor(const FieldRoles& roles) { return roles.shape == -1 ? CLSID_Row : CLSID_Feature; }
@@ -83,6 +93,14 @@ HRESULT MemTableSchema::CreateRowBuffer(IRowBuffer** buffer) noexcept {
 Ref<IRow> MemTableSchema::newRow() {
   if (!factory_) throw Failure(E_FAIL, u"The table has no fields.");
   return factory_->make(RowSlots(ask(*fields_, &IFields::get_FieldCount)));
+}
+
+Ref<IRow> MemTableSchema::copyOf(const Ref<IRow>& row) {
+  const std::span<const RowValueSlot> values = slots_.of(*queryOrThrow<IRowSetup>(row));
+  RowSlots copies(values.size() + 1);
+  for (size_t i = 0; i < values.size(); ++i) copies.get()[i].value = ownCopy(values[i].value).detach();
+  copies.get().back().value = Variant(row).detach();  // for originalOf; no field has this slot
+  return factory_->make(std::move(copies));
 }
 
 // --- Rows ----------------------------------------------------------------------------------------
@@ -153,9 +171,10 @@ void MemTableRows::deleteFromSuccessor(ISet& rows) {
   Ref<ISet> moved;
   check(create(CLSID_Set, moved));
   for (const Ref<IUnknown>& element : elementsOf(rows)) {
-    const auto row = queryOrThrow<IRow>(element, E_INVALIDARG);
+    const Ref<IRow> row = originalOf(queryOrThrow<IRow>(element, E_INVALIDARG));
     if (query<IUnknown>(ask(*row, &IRow::get_Table)) != query<IUnknown>(this)) continue;
     if (!successor_) throw Failure(error::RowNotFound, u"The record set has replaced its rows.");
+    if (ask(*queryOrThrow<IRowSetup>(row), &IRowSetup::get_IsDeleted)) throw Failure(error::RowNotFound);
     Ref<IRow> stored;
     check(successor_->GetRow(ask(*row, &IRow::get_OID), stored.out()));
     check(moved->Add(stored.get()));
@@ -170,8 +189,12 @@ void MemTableRows::deleteRows(ISet& rows) {
   bool onlyRows = true;
   check(rows.Reset());
   for (Ref<IUnknown> element; onlyRows && fetched(rows.Next(element.out())) && element;) {
-    onlyRows = query<IRow>(element) != nullptr;
-    doomed.insert(query<IUnknown>(element).get());
+    const auto row = query<IRow>(element);
+    onlyRows = row != nullptr;
+    if (!row) continue;
+    const Ref<IRow> original = originalOf(row);
+    if (original != row) check(queryOrThrow<IRowImpl>(original)->MarkDeleted());  // for deleteFromSuccessor
+    doomed.insert(query<IUnknown>(original).get());
   }
   std::vector<Ref<IRow>> others;
   for (const Ref<IRow>& row : rows_)

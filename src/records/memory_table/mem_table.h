@@ -52,6 +52,8 @@ class MemTableSchema : public EntryOf<MemTable, MemTableSchema, ITable,
   const FieldRoles& roles() const noexcept { return roles_; }
   // Returns a row without values, which the table does not contain yet.
   Ref<IRow> newRow();
+  // Returns another row object with the same values, which a client may change. If it is deleted, so is this row.
+  Ref<IRow> copyOf(const Ref<IRow>& row);
 
  protected:
   vornGeometryType shapeType_ = vornGeometryNull;
@@ -64,6 +66,7 @@ class MemTableSchema : public EntryOf<MemTable, MemTableSchema, ITable,
   Ref<IFields> fields_;
   FieldRoles roles_;
   std::optional<RowFactory> factory_;
+  SlotAccess slots_;
 };
 
 class MemTableRows : public EntryOf<MemTable, MemTableRows, IMemTableImpl> {

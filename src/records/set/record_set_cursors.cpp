@@ -46,6 +46,7 @@ class RecordSetSearchCursor final
       isLimitExceeded_ = true;
       return nullptr;
     }
+    if (ownRows_ && ownRows_->memory()) row = ownRows_->memory()->copyOf(row);
     transformers_.apply(row.get());
     ++returned_;
     return row;
