@@ -1,4 +1,5 @@
 // A client may read blobs to their end, and change shapes and row objects without storing them. Nobody else notices.
+#include <vorn/joined_tables.h>
 #include <vorn/record_sets.h>
 
 #include "feature_edits/edited_classes.h"
@@ -48,11 +49,48 @@ class ReadObjectsTest : public EditedClassesTest, public testing::WithParamInter
                                    newField(u"Note", vornFieldTypeString, 20), newField(u"Photo", vornFieldTypeBlob),
                                    newShapeField(u"Shape", vornGeometryPoint)})));
   }
+  Ref<ITable> join(bool isForward) const {
+    Ref<IRelQueryTable> joined;
+    EXPECT_EQ(create<IRelQueryTableFactory>(CLSID_RelQueryTableFactory)
+                  ->Open(parkTrees.get(), flag(isForward), nullptr, nullptr, nullptr, VARIANT_TRUE, VARIANT_FALSE,
+                         joined.out()),
+              S_OK)
+        << lastError();
+    return query<ITable>(joined);
+  }
 
   const Ref<ITable> parks = newClass(u"Parks"), trees = newClass(u"Trees");
   const Ref<IRelationshipClass> parkTrees =
       newRelation(parks, trees, {.name = u"ParkTrees", .originPrimaryKey = u"Park", .originForeignKey = u"Park"});
 };
+
+TEST_P(ReadObjectsTest, JoinedRowsDoNotShareThem) {
+  for (const bool isForward : {true, false}) {
+    const auto joined = join(isForward);
+    const std::string expected = isForward ? "park lake tree leaf 7 " : "tree leaf park lake 8 ";
+    for (const bool recycling : {false, true, false}) {
+      const auto cursor = search(joined, {}, recycling);
+      int count = 0;
+      for (; const auto row = next(cursor); ++count) {
+        EXPECT_EQ(readAndChange(row), expected) << isForward << recycling << count;
+        const auto parts = query<IRelQueryRow>(row);
+        EXPECT_EQ(readAndChange(ask(*parts, &IRelQueryRow::get_SourceRow)),
+                  isForward ? "park lake 7 " : "tree leaf 8 ");
+        EXPECT_EQ(readAndChange(ask(*parts, &IRelQueryRow::get_DestinationRow)),
+                  isForward ? "tree leaf 8 " : "park lake 7 ");
+      }
+      EXPECT_EQ(count, 3);
+    }
+    for (const int64_t id : isForward ? Ids{} : Ids{1, 2, 1}) EXPECT_EQ(readAndChange(getRow(joined, id)), expected);
+  }
+}
+
+TEST_P(ReadObjectsTest, TheDeletedPartOfAHeldJoinedRowIsReadOnly) {
+  const auto row = next(search(join(false), {}, false));
+  check(getRow(parks, 1)->Delete());
+  for (int i = 0; i < 2; ++i)
+    EXPECT_EQ(readAndChange(ask(*query<IRelQueryRow>(row), &IRelQueryRow::get_DestinationRow)), "park lake 7 ");
+}
 
 TEST_P(ReadObjectsTest, RecordSetsKeepTheirOwn) {
   const auto set = create<IRecordSet2>(CLSID_RecordSet);

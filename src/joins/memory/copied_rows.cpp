@@ -73,16 +73,6 @@ CopiedRows::Position CopiedRows::find(const VARIANT& value) const {
   return found == byKey_.end() ? kNone : found->second.first;
 }
 
-Ref<IRow> CopiedRow::readOriginal() {
-  ITable& table = rows_->table();
-  if (!ask(table, &ITable::get_HasOID)) return this;
-  Ref<IRow> row;
-  const HRESULT result = table.GetRow(ask(*this, &CopiedRow::get_OID), row.out());
-  if (result == error::RowNotFound) return this;
-  check(result);
-  return row;
-}
-
 HRESULT CopiedRow::get_Value(int32_t index, VARIANT* value) noexcept {
   if (!value) return E_POINTER;
   const VARIANT* const copy = rows_->valueAt(position_, index);

@@ -63,15 +63,12 @@ class CopiedRows {
 // A read-only row with copied values.
 class CopiedRow final : public Implements<CopiedRow, Also<IRow, IObject>, Also<IRowBuffer, IObject>, IObject> {
  public:
-  static constexpr ClassInfo about{
-      .clsid = Guid{"6C0A8F7E-2D51-4B0C-9B6E-3F5D1E0C7A94"}, .name = u"CopiedRow", .isCreatable = false};
+  static constexpr ClassInfo about{.name = u"CopiedRow"};
 
   CopiedRow(std::shared_ptr<const CopiedRows> rows, CopiedRows::Position position) noexcept
       : rows_(std::move(rows)), position_(position) {}
   // Replaces the values by those of another row.
   void moveTo(CopiedRows::Position position) noexcept { position_ = position; }
-  // Reads the row of the table. Returns this object if the row was deleted or has no ObjectID. Throws on a failure.
-  Ref<IRow> readOriginal();
 
   HRESULT get_Value(int32_t index, VARIANT* value) noexcept override;
   HRESULT get_Fields(IFields** fields) noexcept override { return rows_->table().get_Fields(fields); }

@@ -89,7 +89,11 @@ joins::JoinedPair RelQueryCursor::nextPair() {
 Ref<IRow> RelQueryCursor::rowOf(const joins::JoinedPair& pair) {
   Ref<RelQueryRow> row = recycled_;
   if (!row) {
-    const RelQueryRow::Kind kind{plan_.fields, join_.hasObjectIds, plan_.needsDestination};
+    const RelQueryRow::Kind kind{.fields = plan_.fields,
+                                 .hasObjectIds = join_.hasObjectIds,
+                                 .wasDestinationSought = plan_.needsDestination,
+                                 .sharesSource = joins::joinsAllRelated(join_),
+                                 .sharesDestination = true};
     row = Ref<RelQueryRow>::adopt(new RelQueryRow(kind, *table_));
     if (recycling_) recycled_ = row;
   }

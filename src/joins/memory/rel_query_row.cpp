@@ -1,8 +1,59 @@
 #include "joins/memory/rel_query_row.h"
 
-#include "joins/memory/copied_rows.h"
+#include "core/errors.h"
+#include "core/tables/held_row.h"
+#include "framework/cloning/cloning.h"
 
 namespace vorn {
+namespace {
+
+// Like IRowBuffer::get_Value, but copies the object in the value.
+HRESULT getOwnCopy(IRowBuffer& row, int32_t index, VARIANT* value) noexcept {
+  const HRESULT result = row.get_Value(index, value);
+  if (failed(result) || value->vt != VT_UNKNOWN) return result;
+  Variant shared;
+  std::swap(static_cast<VARIANT&>(shared), *value);
+  return guard([&] { *value = ownCopy(shared).detach(); });
+}
+
+// A read-only view of a row that several joined rows share.
+class SharedRow final : public WrappingRow<SharedRow, WrappingRowResults{}> {
+ public:
+  static constexpr ClassInfo about{.name = u"SharedRow"};
+
+  SharedRow(IRow& row, ITable& table) noexcept {
+    setUp(&table, nullptr);
+    setInnerRow(&row);
+  }
+  HRESULT readValue(int32_t index, VARIANT* value) noexcept { return getOwnCopy(*innerRow(), index, value); }
+  HRESULT get_Shape(IGeometry** shape) noexcept override { return get_ShapeCopy(shape); }
+};
+
+// Reads a shared row from its table again, so that the caller may change and store it. Returns a view of the row if the
+// table no longer has it, or cannot read single rows.
+Ref<IRow> readAgain(IRow& row) {
+  const Ref<ITable> table = ask(row, &IRow::get_Table);
+  int64_t id = -1;
+  if (hasValue(keepingErrorInfo([&] { return row.get_OID(&id); }))) {
+    Ref<IRow> read;
+    const HRESULT result = keepingErrorInfo([&]() -> HRESULT {
+      RETURN_IF_FAILED(guard([&] { requireNotTakenBack(&row); }));
+      return table->GetRow(id, read.out());
+    });
+    if (result != error::RowNotFound && result != error::NotSupported && result != E_NOTIMPL) {
+      check(result);
+      return read;
+    }
+  }
+  return make<SharedRow, IRow>(row, *table);
+}
+
+HRESULT returnRow(IRow** out, const Ref<IRow>& row, bool isShared) noexcept {
+  if (!isShared || !row) return answer(out, row);
+  return produce<IRelQueryRow>(out, [&] { return readAgain(*row); });
+}
+
+}  // namespace
 
 HRESULT RelQueryRow::Init(IRow* source, IRow* destination, VARIANT_BOOL wasDestinationSought, IFields* joinedFields,
                           IFields*, VARIANT_BOOL hasObjectIds, const int32_t* map, int32_t fieldCount,
@@ -32,20 +83,18 @@ HRESULT RelQueryRow::readValue(int32_t index, VARIANT* value) noexcept {
   if (origin < 0) return S_OK;  // the field was not fetched
   HRESULT result = S_OK;
   if (origin < fields->sourceFieldCount)
-    result = innerRow()->get_Value(origin, value);
+    result = getOwnCopy(*innerRow(), origin, value);
   else if (destination_)
-    result = destination_->get_Value(origin - fields->sourceFieldCount, value);
+    result = getOwnCopy(*destination_, origin - fields->sourceFieldCount, value);
   else if (kind_.wasDestinationSought)
     value->vt = VT_NULL;
   joins::convertId(*fields, index, *value);
   return result;
 }
 
+HRESULT RelQueryRow::get_SourceRow(IRow** row) noexcept { return returnRow(row, innerRow(), kind_.sharesSource); }
 HRESULT RelQueryRow::get_DestinationRow(IRow** row) noexcept {
-  return produce<IRelQueryRow>(row, [&] {
-    auto* const copy = implementationOf<joins::CopiedRow>(destination_.get());
-    return copy ? copy->readOriginal() : destination_;
-  });
+  return returnRow(row, destination_, kind_.sharesDestination);
 }
 
 }  // namespace vorn

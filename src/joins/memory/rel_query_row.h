@@ -18,6 +18,8 @@ class RelQueryRow final : public WrappingRow<RelQueryRow, WrappingRowResults{}, 
     std::shared_ptr<const joins::JoinedFields> fields;
     bool hasObjectIds = false;
     bool wasDestinationSought = true;
+    // Whether other joined rows may have the same row object.
+    bool sharesSource = false, sharesDestination = false;
   };
   RelQueryRow() noexcept = default;
   RelQueryRow(Kind kind, ITable& table) noexcept : kind_(std::move(kind)) { setUp(&table, kind_.fields->fields.get()); }
@@ -32,8 +34,9 @@ class RelQueryRow final : public WrappingRow<RelQueryRow, WrappingRowResults{}, 
                ITable* table) noexcept override;
 
   HRESULT readValue(int32_t index, VARIANT* value) noexcept;
+  HRESULT get_Shape(IGeometry** shape) noexcept override { return get_ShapeCopy(shape); }
   HRESULT get_HasOID(VARIANT_BOOL* has) noexcept override { return answer(has, kind_.hasObjectIds); }
-  HRESULT get_SourceRow(IRow** row) noexcept override { return answer(row, innerRow()); }
+  HRESULT get_SourceRow(IRow** row) noexcept override;
   HRESULT get_DestinationRow(IRow** row) noexcept override;
 
  private:

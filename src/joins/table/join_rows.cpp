@@ -106,6 +106,7 @@ HRESULT JoinRows::CreateRowBuffer(IRowBuffer** buffer) noexcept {
 Ref<IRow> JoinRows::joinedRow(IRow& row) {
   const JoinSettings& settings = requireJoin();
   Ref<IRow> source(&row), destination;
+  bool isMapped = false;
   const Ref<ITable> owner = ask(row, &IRow::get_Table);
   const bool isOfSource =
       sameObject(owner.get(), settings.source.get()) ||
@@ -115,10 +116,13 @@ Ref<IRow> JoinRows::joinedRow(IRow& row) {
     if (!source) return nullptr;
   } else {
     if (settings.map) destination = joins::MappedDestination(settings, VARIANT_FALSE).find(ask(row, &IRow::get_OID));
+    isMapped = destination != nullptr;
     // The map no longer contains a row that has just been deleted.
     if (!destination) destination = firstRelatedRow(*settings.relationshipClass, row);
   }
-  const auto joined = Ref<RelQueryRow>::adopt(new RelQueryRow({settings.fields, settings.hasObjectIds}, *this));
+  const RelQueryRow::Kind kind{
+      .fields = settings.fields, .hasObjectIds = settings.hasObjectIds, .sharesDestination = isMapped};
+  const auto joined = Ref<RelQueryRow>::adopt(new RelQueryRow(kind, *this));
   joined->setRows(source.get(), destination.get());
   return Ref<IRow>(static_cast<IFeature*>(joined.get()));
 }
