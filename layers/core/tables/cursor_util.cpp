@@ -93,6 +93,11 @@ HRESULT CursorUtil::CloneFilter(IQueryFilter* filter, Ref<IQueryFilter>& clone) 
   return guard([&] {
     clone = cloneOf(Ref(filter));
     if (!clone) clone = copyOfForeign(*filter);
+    const auto spatial = query<ISpatialFilter>(clone);
+    const auto geometry = spatial ? cloneOf(ask(*spatial, &ISpatialFilter::get_Geometry)) : nullptr;
+    // An unsuitable geometry is kept too, and fails in the search.
+    if (geometry)
+      static_cast<void>(spatial->SetGeometryEx(geometry.get(), ask(*spatial, &ISpatialFilter::get_FilterOwnsGeometry)));
   });
 }
 

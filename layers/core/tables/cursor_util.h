@@ -15,7 +15,8 @@ namespace vorn {
 std::vector<int64_t> objectIdsIn(const VARIANT& array);
 
 namespace CursorUtil {
-// Copies a filter, also one of the host's own that cannot be cloned. Returns E_POINTER for null.
+// Copies a filter, also one of the host's own that cannot be cloned. Returns E_POINTER for null. Unlike IClone::Clone,
+// this copies the geometry too, so that the client may change its own while rows are read.
 HRESULT CloneFilter(IQueryFilter* filter, Ref<IQueryFilter>& clone) noexcept;
 
 // Builds the condition that a row's ObjectID is one of `ids`. Returns error::NoOidField for a table without

@@ -211,6 +211,8 @@ Ref<IQueryFilter> copyOfFilter(IQueryFilter* filter) {
   return copy;
 }
 
+Ref<IQueryFilter> keptFilter(IQueryFilter* filter) { return filter ? copyOfFilter(filter) : nullptr; }
+
 void refuseSubqueriesOnEdits(IQueryFilter& filter, const std::function<bool(const std::u16string& table)>& isEdited) {
   const auto refuseIn = [&](const BString& clause) {
     for (const std::u16string& table : tablesOfSubqueries(clause.view()))

@@ -50,8 +50,10 @@ struct FilterUse {
 
 // Returns the filter's FID set, or null if it has none.
 Ref<IFIDSet> idSetOfFilter(IQueryFilter& filter);
-// Returns a copy that may be changed, or a new filter for null.
+// Returns a copy that shares nothing with the client's filter, or a new filter for null.
 Ref<IQueryFilter> copyOfFilter(IQueryFilter* filter);
+// The same, but null for null. Whatever keeps a client's filter for later searches keeps such a copy.
+Ref<IQueryFilter> keptFilter(IQueryFilter* filter);
 
 // Subqueries read only the stored rows. Throws NotSupported if one of the filter's reads a table with pending edits.
 void refuseSubqueriesOnEdits(IQueryFilter& filter, const std::function<bool(const std::u16string& table)>& isEdited);

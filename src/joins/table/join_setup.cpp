@@ -6,6 +6,7 @@
 
 #include "core/errors.h"
 #include "core/relationships/relationship_ends.h"
+#include "core/tables/searches.h"
 #include "core/tables/wrappers.h"
 #include "core/workspace/workspaces.h"
 #include "joins/join/join_keys.h"
@@ -121,7 +122,7 @@ HRESULT JoinSetup::Init(IRelationshipClass* relationshipClass, VARIANT_BOOL forw
            .isForward = forward != VARIANT_FALSE,
            .source = std::move(source),
            .destination = std::move(destination),
-           .sourceFilter = sourceFilter,
+           .sourceFilter = selections::keptFilter(sourceFilter),
            .targetColumns = std::u16string(view(targetColumns)),
            .isLeftOuter = leftOuterJoin != VARIANT_FALSE},
           database);

@@ -24,8 +24,8 @@ class SortedCursor final : public Implements<SortedCursor, ReadingCursor, When<F
   static constexpr ClassInfo about{.name = u"SortedCursor"};
   static constexpr CursorResults cursorResults{.describesErrors = false};
 
-  SortedCursor(ITableSort& sort, int32_t count, const SortRequest& request)
-      : sort_(&sort), table_(request.table), filter_(selections::copyOfFilter(request.filter.get())), count_(count) {
+  SortedCursor(ITableSort& sort, int32_t count, const Ref<ITable>& table, IQueryFilter* filter)
+      : sort_(&sort), table_(table), filter_(selections::copyOfFilter(filter)), count_(count) {
     offerFeaturesOf(table_.get());
     addObjectIdField(*filter_, *table_);
     // These act on the result as a whole, and must not be applied to each batch.
@@ -140,9 +140,9 @@ class SortedCursor final : public Implements<SortedCursor, ReadingCursor, When<F
 
 }  // namespace
 
-Ref<ICursor> openSortedCursor(ITableSort& sort, int32_t count, const SortRequest& request) {
-  if (!request.table) throw Failure(E_FAIL, u"The table is not set.");
-  return make<SortedCursor, ICursor>(sort, count, request);
+Ref<ICursor> openSortedCursor(ITableSort& sort, int32_t count, const Ref<ITable>& table, IQueryFilter* filter) {
+  if (!table) throw Failure(E_FAIL, u"The table is not set.");
+  return make<SortedCursor, ICursor>(sort, count, table, filter);
 }
 
 }  // namespace vorn::sorting

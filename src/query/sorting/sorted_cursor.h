@@ -5,8 +5,8 @@
 
 namespace vorn::sorting {
 
-// The cursor reads the first `count` ids of `sort`, and fetches their rows from the request's table with a copy of
-// its filter. Throws on a failure.
-Ref<ICursor> openSortedCursor(ITableSort& sort, int32_t count, const SortRequest& request);
+// The cursor reads the first `count` ids of `sort`, and fetches their rows from the table with a copy of the filter,
+// which may be null. Throws on a failure.
+Ref<ICursor> openSortedCursor(ITableSort& sort, int32_t count, const Ref<ITable>& table, IQueryFilter* filter);
 
 }  // namespace vorn::sorting

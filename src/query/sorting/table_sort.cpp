@@ -92,9 +92,7 @@ class TableSort final : public Implements<TableSort, Also<ITableSort, ITableSort
   HRESULT get_CanSortInDatabase(VARIANT_BOOL* can) noexcept override {
     return produce(can, [&] { return allowsDatabase_ && sorting::testDatabaseSort(request_).has_value(); });
   }
-  HRESULT get_SortedInDatabase(VARIANT_BOOL* sorted) noexcept override {
-    return answer(sorted, last_.orderedFilter != nullptr);
-  }
+  HRESULT get_SortedInDatabase(VARIANT_BOOL* sorted) noexcept override { return answer(sorted, last_.isByDatabase); }
 
   HRESULT Sort(ITrackCancel* tracker) noexcept override {
     if (!hasSortableTable()) return refuse<ITableSort>(E_FAIL, kNeedsObjectIds);
@@ -102,7 +100,9 @@ class TableSort final : public Implements<TableSort, Also<ITableSort, ITableSort
     last_.outcome = guard([&] {
       const sorting::SortRequest request = request_;  // the tracker or the comparer may change the settings
       const std::vector<std::u16string> names = fieldNames();
-      if (!allowsDatabase_ || !sortInDatabase(names)) keepIds(sorting::sortInMemory(request, names, tracker));
+      if (allowsDatabase_ && sortInDatabase(names)) return;
+      last_.filter = selections::keptFilter(request.filter.get());
+      keepIds(sorting::sortInMemory(request, names, tracker));
     });
     return last_.outcome;
   }
@@ -110,13 +110,13 @@ class TableSort final : public Implements<TableSort, Also<ITableSort, ITableSort
   HRESULT get_Rows(ICursor** rows) noexcept override {
     return produce(rows, [&] {
       check(last_.outcome);
-      return last_.orderedFilter ? request_.search(*last_.orderedFilter, recycling_)
-                                 : sorting::openSortedCursor(*this, count(), request_);
+      return last_.isByDatabase ? request_.search(*last_.filter, recycling_)
+                                : sorting::openSortedCursor(*this, count(), request_.table, last_.filter.get());
     });
   }
   HRESULT get_IDs(IEnumIDs** oids) noexcept override {
     return produce(oids, [&] {
-      if (last_.orderedFilter && last_.idsReadAt != reversalsOfProcess()) readOrderedIds();
+      if (last_.isByDatabase && last_.idsReadAt != reversalsOfProcess()) readOrderedIds();
       const auto step = [sort = Ref<ITableSort>(this), end = count()](int32_t& position, int64_t* oid) {
         return position < end ? sort->get_IDByIndex(position++, oid) : S_FALSE;
       };
@@ -135,7 +135,8 @@ class TableSort final : public Implements<TableSort, Also<ITableSort, ITableSort
     std::vector<int64_t> ids;
     // A sort in the database reads the ids only for get_IDs, and again once data was taken back.
     std::optional<uint64_t> idsReadAt;
-    Ref<IQueryFilter> orderedFilter;  // set if the database sorted
+    bool isByDatabase = false;
+    Ref<IQueryFilter> filter;  // a copy, which includes the order if the database has sorted
   };
 
   template <class T>
@@ -176,13 +177,14 @@ class TableSort final : public Implements<TableSort, Also<ITableSort, ITableSort
       EventLog::Write(1, clause, u"Duzizidudod.TableSort.Sort", u"OrderByFailed");
       return false;
     }
-    last_.orderedFilter = filter;
+    last_.isByDatabase = true;
+    last_.filter = filter;
     return true;
   }
 
   void readOrderedIds() {
     const uint64_t readAt = reversalsOfProcess();
-    const auto rows = request_.search(*last_.orderedFilter, recycling_);
+    const auto rows = request_.search(*last_.filter, recycling_);
     std::vector<int64_t> ids;
     for (Ref<IRow> row; fetchRow(*rows, row);) ids.push_back(ask(*row, &IRow::get_OID));
     keepIds(std::move(ids));

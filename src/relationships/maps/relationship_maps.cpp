@@ -16,6 +16,7 @@
 #include "core/relationships/key_search.h"
 #include "core/relationships/relationship_ends.h"
 #include "core/sql/sql.h"
+#include "core/tables/searches.h"
 #include "framework/events/event_link.h"
 #include "relationships/maps/table_changes.h"
 
@@ -71,8 +72,8 @@ class RelationshipMap : public Implements<Self, IRelationshipMap, Lookup, IObjec
     if (!relationshipClass) return E_POINTER;
     relationshipClass_ = relationshipClass;
     sourceRole_ = forward ? vornRelRoleOrigin : vornRelRoleDestination;
-    relatedFilter_ = relatedFilter;
     return guard([&] {
+      relatedFilter_ = selections::keptFilter(relatedFilter);
       chooseTables();
       const Ref<IWorkspace> origin = workspaceOfEnd(*relationshipClass, vornRelRoleOrigin);
       const Ref<IWorkspace> destination = workspaceOfEnd(*relationshipClass, vornRelRoleDestination);
