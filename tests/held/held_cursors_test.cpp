@@ -146,6 +146,28 @@ TEST_F(HeldCursorsTest, SelectedRowsOfAJoinComeFromTheTableThatWasSelected) {
 }
 
 // The last field of the copied table is deleted before its next rows are copied.
+TEST_F(HeldCursorsTest, SelectedRowsOfAJoinAreAllReadAlthoughOthersAreDeselected) {
+  Ref<ISelectionSet> selected;
+  check(join()->Select(nullptr, vornSelectionTypeIDs, vornSelectionOptionAll, nullptr, selected.out()));
+  const auto rows = searchIn(selected);
+  EXPECT_TRUE(next(rows));
+  const auto others = range(2, kRows);
+  check(selected->RemoveList(std::ssize(others), others.data()));
+  EXPECT_EQ(oidsOf(rows).size(), others.size());
+}
+
+TEST_F(HeldCursorsTest, FailIfTheirClausesNameAFieldThatIsDeletedBeforeTheFirstRow) {
+  std::vector<Ref<ICursor>> cursors;
+  for (const auto& filter : {where(u"Code = 'code'"), ordered(u"", u"ORDER BY Code")}) {
+    check(filter->put_SubFields(BString(u"OBJECTID")));
+    cursors.push_back(search(lots, filter));
+  }
+  check(openTable(elsewhere, u"Lots")->DeleteField(fieldOf(lots, u"Code").get()));
+  for (const auto& rows : cursors)
+    for (int call = 0; call < 2; ++call)
+      EXPECT_EQ(rows->NextRow(Ref<IRow>().out()), error::CursorInvalidated) << lastError();
+}
+
 TEST_F(HeldCursorsTest, AJoinInMemoryFailsIfAFieldIsDeleted) {
   const auto joined = join(true);
   const auto rows = search(joined);

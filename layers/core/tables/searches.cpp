@@ -239,13 +239,14 @@ Ref<ICursor> searchTable(const RowRequest& request) {
 
 Ref<ICursor> searchIds(const RowRequest& request, IFIDSet& ids, Batching batching) {
   if (evaluatesIdSets(*request.table)) return openOnce(request, searchWithIdSet(request, ids), batching.failsAsEFail);
-  const Ref<IFIDSet> allowed = takeAllowedIds(*request.filter, ids);
+  // The caller's set may change while rows are read.
+  const Ref<IFIDSet> allowed = copyOfIdSet(*takeAllowedIds(*request.filter, ids));
   const FilterUse use(*request.filter);
   // The conditions may match all rows of a large table, so a few small batches cost less in the worst case.
   const auto mostInBatches = static_cast<int64_t>(std::max(batching.size, Batching().size));
   if (use.hasConditions() && !use.spansResult && ask(*allowed, &IFIDSet::Count) > mostInBatches) {
     check(request.filter->AddField(ask(*request.table, &ITable::get_OIDFieldName)));
-    return openOnce(request, openTableCursor(request), batching.failsAsEFail, copyOfIdSet(*allowed));
+    return openOnce(request, openTableCursor(request), batching.failsAsEFail, allowed);
   }
   SearchSeries::Source source = batchesOf(request, ask(*allowed, &IFIDSet::get_IDs), batching.size);
   if (batching.requireSameTable)

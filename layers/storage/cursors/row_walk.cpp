@@ -50,7 +50,13 @@ bool RowWalk::step() {
   if (failed(failure_)) throw Failure(failure_);
   if (isAtEnd_) return false;
   if (isRunning_ && source_ != Source::Copies) return advance();
-  return connection().withCurrentSchema([&] { return start() && advance(); });
+  try {
+    return connection().withCurrentSchema([&] { return start() && advance(); });
+  } catch (const Failure& failure) {
+    if (failure.result != error::ColumnNotFound) throw;
+    // The clauses were valid at the search, so one of their fields was deleted since.
+    throw Failure(error::CursorInvalidated, failure.message);
+  }
 }
 
 bool RowWalk::advance() {
