@@ -308,16 +308,17 @@ struct IRowCompare : IUnknown {
 // The subtype and the default values of a row. The setters change the row in memory only.
 struct IRowSubtypes : IUnknown {
   static constexpr Guid iid{"D3F18540-BF77-11D2-AAF2-00C04FA37B82"};
-  // Returns S_FALSE and 0 if the table has no subtypes. Fails with error::SubtypeCodeNull if the code is null, and
-  // with error::SubtypeCodeNotInteger if it was not fetched or set.
+  // Returns S_FALSE and 0 if the table has no subtypes. Fails with error::SubtypeCodeNull if the code is null or was
+  // never set, and with error::SubtypeCodeNotInteger if it was not fetched.
   virtual HRESULT get_SubtypeCode(int32_t* code) noexcept = 0;
   virtual HRESULT put_SubtypeCode(int32_t code) noexcept = 0;  // E_FAIL for an unknown code
   // Sets each field that has a default, preferring the subtype's default to the field's. If the table has
   // subtypes, set the code first. With a null code, this returns S_FALSE and changes nothing.
   virtual HRESULT InitDefaultValues() noexcept = 0;
 };
-// Checks the row, as it is in memory, against the rules of its table. The last three methods call GetBrokenRules,
-// GetBrokenFieldRules and ValidateRow of the table's IValidationImpl (validation.h). All fail with
+// Checks the row, as it is in memory, against the rules of its table. A value that was never set counts as null. A row
+// that was read without a field that has a domain cannot be checked (E_FAIL). The last three methods call
+// GetBrokenRules, GetBrokenFieldRules and ValidateRow of the table's IValidationImpl (validation.h). All fail with
 // error::ValidationNeedsSql if the table does not implement it.
 struct IValidate : IUnknown {
   static constexpr Guid iid{"80E4FF2C-475D-11D2-9932-0000F80372B4"};

@@ -161,6 +161,31 @@ TEST_F(RowValidationTest, ANullSubtypeEndsTheRunAndIsNamed) {
   EXPECT_EQ(log(), block("1 : Invalid subtype code. \n", 2, 1));
 }
 
+TEST_F(RowValidationTest, AValueThatWasNeverSetCountsAsNull) {
+  addRule(kMain, u"Material", u"Metals");
+  const auto older = getRow(pipes, addPipe(kMain, 5));
+  const auto row = createRow(pipes, {{}, kMain});
+  EXPECT_EQ(messageOf(row), "");
+  check(row->Store());
+  EXPECT_EQ(messageOf(row), "");
+  EXPECT_EQ(brokenRulesOf(row), Lines{});
+
+  const auto resultOf = [](const Ref<IRow>& checked) {
+    VARIANT_BOOL valid = VARIANT_FALSE;
+    return query<IValidate>(checked)->ValidateWithMessage(nullptr, &valid);
+  };
+  const auto withoutSubtype = createRow(pipes);
+  EXPECT_EQ(resultOf(withoutSubtype), error::SubtypeCodeNull);
+  EXPECT_EQ(query<IRowSubtypes>(withoutSubtype)->InitDefaultValues(), S_FALSE);
+
+  const auto partial = next(search(pipes, where(u"", u"OBJECTID, Kind"), false));
+  EXPECT_EQ(resultOf(partial), E_FAIL) << "an unknown value must not pass for a valid one";
+  EXPECT_NE(lastError().find("Material"), std::string::npos);
+
+  check(pipes->AddField(sizeField(u"Depth").get()));
+  EXPECT_EQ(messageOf(older), "") << "the row was read before the field was added";
+}
+
 TEST_F(RowValidationTest, AFailingCursorOrAStrangeMemberIsNotTakenForTheEnd) {
   addPipe(kMain, 5);
   addPipe(kMain, 5);

@@ -41,6 +41,19 @@ struct ValueAndDomain {
   Ref<IDomain> domain;  // null if the field has none
 };
 
+// Returns null for a field that was never set, or that the table has gained since the row was read. Throws if the row
+// was read without the field.
+Variant valueToCheck(IRow& row, int32_t field, const std::u16string& fieldName) {
+  if (field < 0) return Variant::null();
+  Variant value = valueAt(row, field);
+  if (value.vt != VT_EMPTY) return value;
+  uint32_t state = 0;
+  const auto status = query<IRowStatusImpl>(&row);
+  if (status && status->get_FieldChangeState(field, &state) == S_FALSE)
+    throw Failure(E_FAIL, u"The row was read without the field " + fieldName + u".");
+  return Variant::null();
+}
+
 ValueAndDomain lookUp(IRow* row, const std::u16string& fieldName) {
   const auto object = query<IObject>(row);
   const auto subtype = query<IRowSubtypes>(row);
@@ -57,7 +70,7 @@ ValueAndDomain lookUp(IRow* row, const std::u16string& fieldName) {
   const HRESULT found = subtypes->get_Domain(code, name, result.domain.out());
   check(found);
   if (found == S_FALSE || !result.domain) return {};
-  check(row->get_Value(indexInRow(*row, *ask(*table, &IClass::get_Fields), index), result.value.out()));
+  result.value = valueToCheck(*row, indexInRow(*row, *ask(*table, &IClass::get_Fields), index), fieldName);
   return result;
 }
 
