@@ -98,8 +98,9 @@ struct IFeature : IObject {
   // feature, and Store writes it. E_FAIL if the search did not fetch the shape field.
   //
   // Moving, rotating, transforming or splitting the feature gives it another geometry, so call this again. The old one
-  // stays as it was, and changing it no longer changes the feature. The same may happen to a geometry from
-  // putref_Shape when the feature is stored after an undo.
+  // keeps the shape from which that edit started, and changing it no longer changes the feature. If others had stored
+  // another shape, the edit started from theirs. A geometry from putref_Shape may also be replaced when the feature is
+  // stored after an undo.
   virtual HRESULT get_Shape(IGeometry** shape) noexcept = 0;
   // Sets the shape, or clears it for null. The feature keeps the caller's object and MODIFIES IT IN PLACE: it is
   // projected to the class's spatial reference, snapped to that reference's grid, and made M-aware or not to match
