@@ -125,12 +125,15 @@ void Cascade::apply(const DeleteRule& rule, std::vector<int64_t> holders) {
 // holder's column decide how values compare, as in a search for the key; so that column's index is used.
 std::vector<int64_t> Cascade::holdersLeftBehind(const KeyReference& reference, IdList ids) {
   if (isRecorded()) return EditedRows(workspace_).holdersLeftBehind(reference, ids);
-  // The first form searches the indexes of both keys and needs no temporary table. But for many rows with the same key,
-  // it would compare each of them with each holder.
+  // The first form searches the indexes of both keys and needs no temporary table. SQLite evaluates its search for
+  // another row with the key just once. Only if there is one, each holder is compared with it, because the columns may
+  // compare differently. For many rows with the same key, that would take too long.
   constexpr char kOfOneRow[] =
       "SELECT holder.{rowid} FROM {table} AS gone CROSS JOIN {holders} AS holder ON holder.{held} = +gone.{key} "
-      "WHERE gone.{rowid} {among} AND NOT EXISTS (SELECT 1 FROM {table} AS kept WHERE kept.{key} = gone.{key} "
-      "AND kept.{rowid} <> gone.{rowid} AND holder.{held} = +kept.{key})";
+      "WHERE gone.{rowid} {among} AND NOT (EXISTS (SELECT 1 FROM {table} AS kept WHERE kept.{key} = "
+      "(SELECT {key} FROM {table} WHERE {rowid} {among}) AND NOT kept.{rowid} {among}) "
+      "AND EXISTS (SELECT 1 FROM {table} AS kept WHERE kept.{key} = gone.{key} AND kept.{rowid} <> gone.{rowid} "
+      "AND holder.{held} = +kept.{key}))";
   constexpr char kOfSeveralRows[] =
       "SELECT holder.{rowid} FROM {holders} AS holder "
       "WHERE holder.{held} IN (SELECT +gone.{key} FROM {table} AS gone WHERE gone.{rowid} {among}) "

@@ -345,16 +345,19 @@ uint8_t daysOf(sqlite3_stmt* row, int column) {
   return date && dateForField(*date, vornFieldTypeTimeOnly) != *date ? kDays : 0;
 }
 
-// Returns what the first values of each column of the result are, up to `count` values. The result may have nulls.
-std::vector<uint8_t> sampleContents(Statement rows, int count, uint8_t (*read)(sqlite3_stmt*, int) = contentOf) {
-  constexpr int kMilliseconds = 1000;
-  const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(kMilliseconds);
+// Returns what the first values of each column of the result are, up to `count` values. Nulls are not counted. After
+// this time, it reads only until it has ten rows, so that a busy machine does not change the result for a small table.
+std::vector<uint8_t> sampleContents(Statement rows, int count, uint8_t (*read)(sqlite3_stmt*, int) = contentOf,
+                                    int milliseconds = 1000) {
+  constexpr int kLeastRows = 10, kMillisecondsForRow = 1000;
+  const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(milliseconds);
   std::vector<uint8_t> contents(sqlite3_column_count(rows.get()));
   std::vector<int> wanted(contents.size(), count);
-  rows.limitTime(kMilliseconds);  // for each row
+  rows.limitTime(kMillisecondsForRow);
   try {
-    while (std::ranges::any_of(wanted, [](int values) { return values > 0; }) &&
-           std::chrono::steady_clock::now() < end && rows.step())
+    for (int row = 0; std::ranges::any_of(wanted, [](int values) { return values > 0; }) &&
+                      (row < kLeastRows || std::chrono::steady_clock::now() < end) && rows.step();
+         ++row)
       for (int column = 0; column < std::ssize(contents); ++column) {
         contents[column] |= read(rows.get(), column);
         wanted[column] -= !rows.isNull(column);
@@ -418,8 +421,10 @@ TypeOfDates typeOfDates(Connection& connection, const char* column, const char* 
   auto& known = connection.typesOfDates()[{table, column, declared}];
   if (TypeOfDates type = known.lock()) return type;
   const bool isTime = declared == vornFieldTypeTimeOnly;
-  const uint8_t dates =
-      sampleContents(connection.prepare(selectValues(column, table)), kSampledRows, isTime ? daysOf : datesOf).front();
+  constexpr int kMilliseconds = 20;  // enough, unless large blobs come before the column
+  const uint8_t dates = sampleContents(connection.prepare(selectValues(column, table)), kSampledRows,
+                                       isTime ? daysOf : datesOf, kMilliseconds)
+                            .front();
   const bool isDeclared = isTime ? !dates : (dates & kDays) && !(dates & kTimes);
   const auto type = std::make_shared<const vornFieldType>(isDeclared ? declared : vornFieldTypeDate);
   known = type;

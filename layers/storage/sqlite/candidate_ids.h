@@ -23,7 +23,7 @@ namespace vorn::storage {
 struct CandidateSources {
   Ref<IFIDSet> set;  // must not change
   Statement window;  // selects the ids in the window
-  Statement all;     // selects at least these ids, in ascending order. Set if the ids must be ascending; needs no set.
+  Statement all;     // selects at least these ids, in ascending order. Null if any order will do, or if there is a set.
   // Whether to read the window before the first id is returned, because the enclosing statement writes to the index.
   bool isForWriting = false;
 };

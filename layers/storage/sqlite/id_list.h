@@ -2,8 +2,8 @@
 //
 //   vorn_ids(?)         yields the ids of a list, in its order
 //   vorn_ids(?, 4096)   yields the ids of the rows that may match; see CandidateIds. It can also look up one id, so in
-//                       a join with a table, SQLite decides which of the two to step through. The number is the
-//                       approximate number of ids, by which it decides.
+//                       a join with a table, SQLite decides which of the two to step through. The number is what it
+//                       takes for the number of ids when it decides.
 //
 // The only visible column is vorn$id.
 #pragma once

@@ -123,8 +123,8 @@ class Table final
   }
   // Returns the schema that is stored under this name.
   Schema load(std::u16string_view name);
-  // Replaces the schema, and invalidates the open cursors if it differs. Null stands for a dropped table, which keeps
-  // the schema that it had. Returns false for null.
+  // Replaces the schema. Invalidates the open cursors if the table was renamed, or a field has another position, name
+  // or type. Null stands for a dropped table, which keeps the schema that it had. Returns false for null.
   bool adopt(Schema latest) noexcept;
   // Puts changed shape settings into the schema. No field moves, so the open cursors stay valid.
   void applyShapeSettings() { schema_ = withShapeSettings(schema_); }
