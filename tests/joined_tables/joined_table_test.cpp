@@ -7,6 +7,7 @@
 #include "framework/cloning/cloning.h"
 #include "joined_tables/joins.h"
 #include "platform/values/variant.h"
+#include "query_tables/query_tables.h"
 #include "support/overlay.h"
 
 namespace vorn::stored {
@@ -601,6 +602,23 @@ TEST_F(OneFile, LimitTheRowsOfASearchByIds) {
   check(query<IQueryFilterFIDSet>(filter)->putref_FIDSet(ids.get()));
   check(query<IQueryFilterDefinition3>(filter)->SetOffsetAndLimit(1, 1));
   EXPECT_EQ(count(joined, filter), 1);
+}
+
+// The database does not have the ObjectIDs of the query.
+TEST_F(QueryTables, AreJoinedInPages) {
+  const auto towns = openTable({.tables = u"Towns", .fields = u"Name,Land"}, u"Name,Land");
+  const auto joined = openJoin(relate(stored::openTable(workspace, u"Lands"), towns, u"OID", u"Land"),
+                               {.isLeftOuter = true, .staysInMemory = true});
+  const auto ids = create<IFIDSet>(CLSID_FIDSet);
+  for (const int64_t id : {2, 3, 4}) check(ids->Add(id));
+  const auto among = where(u"");
+  check(query<IQueryFilterFIDSet>(among)->putref_FIDSet(ids.get()));
+  for (const auto& filter : {where(u"Found." + toUtf16(oidFieldOf(towns)) + u" > 1"), among}) {
+    const Ids all = oidsOf(search(joined, filter));
+    EXPECT_EQ(all.size(), 2u);  // a row without a key has no id
+    check(query<IQueryFilterDefinition3>(filter)->SetOffsetAndLimit(1, 1));
+    EXPECT_EQ(oidsOf(search(joined, filter)), Ids{all.at(1)});
+  }
 }
 
 TEST_F(OneFile, AreOpenedEvenIfThoseOfDroppedTablesAreStillOpen) {

@@ -8,6 +8,7 @@
 
 #include "core/sql/sql.h"
 #include "core/tables/cursors.h"
+#include "core/tables/pages.h"
 #include "core/tables/search_series.h"
 #include "core/tables/searches.h"
 #include "framework/text/text.h"
@@ -77,11 +78,7 @@ class KeySearchCursor final : public Implements<KeySearchCursor, ReadingCursor, 
 }  // namespace
 
 bool limitsRows(IQueryFilter* filter) {
-  if (const auto paged = query<IQueryFilterDefinition3>(filter)) {
-    int32_t offset = -1, limit = -1;
-    check(paged->GetOffsetAndLimit(&offset, &limit));
-    if (offset > 0 || limit >= 0) return true;
-  }
+  if (isPaged(filter)) return true;
   const auto definition = query<IQueryFilterDefinition>(filter);
   if (!definition) return false;
   const BString postfix = ask(*definition, &IQueryFilterDefinition::get_PostfixClause);

@@ -12,6 +12,7 @@
 #include "core/tables/cursor_util.h"
 #include "core/tables/cursors.h"
 #include "core/tables/id_list_limit.h"
+#include "core/tables/pages.h"
 #include "core/tables/search_series.h"
 #include "framework/cloning/cloning.h"
 #include "platform/values/variant.h"
@@ -193,11 +194,7 @@ FilterUse::FilterUse(IQueryFilter& filter) {
   }
   if (const auto more = query<IQueryFilterDefinition2>(&filter))
     spansResult |= !ask(*more, &IQueryFilterDefinition2::get_PrefixClause).empty();
-  if (const auto more = query<IQueryFilterDefinition3>(&filter)) {
-    int32_t offset = -1, limit = -1;
-    check(more->GetOffsetAndLimit(&offset, &limit));
-    spansResult |= offset > 0 || limit >= 0;
-  }
+  spansResult |= isPaged(&filter);
 }
 
 Ref<IFIDSet> idSetOfFilter(IQueryFilter& filter) {

@@ -9,6 +9,7 @@
 #include "core/schema/column_lookup.h"
 #include "core/schema/field_lookup.h"
 #include "core/sql/sql.h"
+#include "core/tables/pages.h"
 #include "core/tables/searches.h"
 #include "core/workspace/workspaces.h"
 #include "framework/text/utf8.h"
@@ -67,8 +68,7 @@ void takeLimits(IQueryFilter& filter, SessionSearch& search) {
     const BString postfix = ask(*definition, &IQueryFilterDefinition::get_PostfixClause);
     check(definition->put_PostfixClause(BString(takeLimit(postfix.str(), search))));
   }
-  // A limit that excludes no row keeps the rows in the order of pages that were read before the first edit.
-  if (limits) check(limits->SetOffsetAndLimit(-1, search.offset || search.limit >= 0 ? INT32_MAX : -1));
+  if (limits) check(limits->SetOffsetAndLimit(-1, search.offset || search.limit >= 0 ? kLimitForOrderOfPages : -1));
 }
 
 // Returns the fields of a DISTINCT search. Returns none for any other one, and for all fields, since ids are distinct.

@@ -12,6 +12,7 @@
 #include "core/schema/field_lookup.h"
 #include "core/sql/sql.h"
 #include "core/sql/time_limit.h"
+#include "core/tables/pages.h"
 #include "core/tables/searches.h"
 #include "core/workspace/workspaces.h"
 #include "joins/join/dialect.h"
@@ -42,9 +43,8 @@ class SearchPlanner {
     readTimeOffset();
     readDefinitions();
     readResultClauses();
-    // A limit that excludes no row keeps the source rows in the same order for all pages, whatever is edited meanwhile.
     if (plan_.offset || plan_.limit >= 0)
-      check(queryOrThrow<IQueryFilterDefinition3>(own_)->SetOffsetAndLimit(-1, INT32_MAX));
+      check(queryOrThrow<IQueryFilterDefinition3>(own_)->SetOffsetAndLimit(-1, kLimitForOrderOfPages));
     readWhereClause();
     plan_.needsDestination = !plan_.isLeftOuter || joinsAllRelated(join_) || isAnyOfDestination(fetched_);
     plan_.destinationFields = neededFields(*join_.destination, keys_.destination, join_.fields->sourceFieldCount);
