@@ -372,6 +372,8 @@ TEST_F(EditSessionTest, SubqueriesReadTablesWithoutEdits) {
   EXPECT_THAT(refused(ordered(u"", u"ORDER BY (SELECT max(Height) FROM main.Trees)")), seen);
   setHeights(tableOf(newSession(kinds)), {}, 5);
   EXPECT_THAT(refused(where(cases[0].clause)), HasSubstr("pending edits of Kinds"));
+  expectStopped(true);
+  EXPECT_EQ(oidsOf(search(table_, where(u"Height = (SELECT max(Height) FROM Trees)"))), std::vector{a_}) << lastError();
 }
 
 TEST_F(EditSessionTest, RefusesAnotherTableOfThatName) {

@@ -50,10 +50,11 @@ std::vector<int32_t> classesWithDeltaTable(Connection& connection) {
   return ids;
 }
 
-std::vector<std::u16string> tablesWithDeltaTable(Connection& connection) {
+std::vector<std::u16string> tablesWithPendingEdits(Connection& connection) {
   std::vector<std::u16string> names;
-  Statement rows = connection.prepare("SELECT edited.Name FROM " + deltaTableJoin());
-  while (rows.step()) names.push_back(rows.text(0));
+  Statement rows = connection.prepare("SELECT edited.Name, delta.Name FROM " + deltaTableJoin());
+  while (rows.step())
+    if (connection.prepare("SELECT 1 FROM " + quotedName(rows.text(1))).number()) names.push_back(rows.text(0));
   return names;
 }
 

@@ -90,7 +90,7 @@ HRESULT TableEditSession::findEdits(IQueryFilter* filter, Ref<ITable>& edits) no
   if (edits || !filter || !table().workspace().isEditingTables()) return S_OK;
   return attempt<ITable>([&] {
     selections::refuseSubqueriesOnEdits(*filter, [&](const std::u16string& name) {
-      return std::ranges::any_of(tablesWithDeltaTable(connection()),
+      return std::ranges::any_of(tablesWithPendingEdits(connection()),
                                  [&](const std::u16string& edited) { return FoldCaseEqual()(name, edited); });
     });
   });

@@ -68,6 +68,12 @@ bool isDeltaTable(ITable& table) {
          isField(*fields, first + 2, kDeltaChanged, vornFieldTypeString);
 }
 
+int64_t countRecords(ITable& delta) {
+  int64_t count = 0;
+  check(queryOrThrow<IStoredClassImpl>(&delta)->CountRows(nullptr, &count));
+  return count;
+}
+
 bool existsIn(IWorkspace* workspace, BSTR table) {
   if (const auto naming = query<IWorkspaceTableNaming>(workspace)) {
     VARIANT_BOOL exists = VARIANT_FALSE;
@@ -88,7 +94,8 @@ bool DeltaTable::exists() const { return existsIn(workspace_, name_); }
 
 bool DeltaTable::isEdited(const std::u16string& table) const {
   const BString delta(table + kDeltaSuffix);
-  return existsIn(workspace_, delta) && isDeltaTable(*openTableIn(workspace_, delta));
+  const Ref<ITable> found = existsIn(workspace_, delta) ? openTableIn(workspace_, delta) : nullptr;
+  return found && isDeltaTable(*found) && countRecords(*found);
 }
 
 Ref<ITable> DeltaTable::openTable() const { return openTableIn(workspace_, name_); }
@@ -140,9 +147,7 @@ bool DeltaTable::open() {
                                           u", but holds other data.");
   const auto rows = queryOrThrow<IStoredClassImpl>(found);
   if (!hasExpectedFields(*found)) {
-    int64_t count = 0;
-    check(rows->CountRows(nullptr, &count));
-    if (count == 0) return false;
+    if (!countRecords(*found)) return false;
     throw Failure(error::FieldError, u"The fields of " + edited_.name.str() + u" have changed since the edits in " +
                                          name_.str() + u" were made.");
   }

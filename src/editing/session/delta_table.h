@@ -90,7 +90,7 @@ class DeltaTable {
   void unlock() noexcept;
   void takeLockOf(DeltaTable& other) noexcept;
 
-  // Whether the table of this name in the same workspace has a delta table.
+  // Whether the table of this name in the same workspace has pending edits.
   bool isEdited(const std::u16string& table) const;
 
   // --- Records ---
