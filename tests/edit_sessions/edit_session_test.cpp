@@ -284,6 +284,22 @@ TEST_F(EditSessionTest, ShowsRowsThatAreStoredDirectly) {
   expectShown(trees_);
 }
 
+TEST_F(EditSessionTest, CountsItsRowsAfterOneIsDeletedWithoutAnEvent) {
+  setHeights(table_, {}, 9);
+  EXPECT_EQ(count(table_), 3);
+  const auto deleteStored = [&](int64_t id) {
+    Ref<ICursor> stored;
+    check(query<IStoredClassImpl>(trees_)->UpdateSearch(among({id}).get(), VARIANT_TRUE, stored.out()));
+    ASSERT_TRUE(next(stored));
+    EXPECT_EQ(stored->DeleteRow(), S_OK) << lastError();
+  };
+  deleteStored(a_);
+  EXPECT_EQ(count(table_), std::ssize(heightsOf(table_)));
+  deleteStored(b_);
+  addTree(table_, 4);
+  EXPECT_EQ(count(table_), std::ssize(heightsOf(table_)));
+}
+
 TEST_F(EditSessionTest, SearchesForDistinctValuesAmongManyEditedRows) {
   const auto wells =
       newTable(workspace_, u"Wells",

@@ -386,6 +386,18 @@ TEST_F(FolderEditTest, CursorsExtentsAndSubqueriesKnowItsEditsOrRefuse) {
   EXPECT_EQ(count(trees, filter), 1) << lastError();
 }
 
+TEST_F(FolderEditTest, CountsTheRowsAfterAnEditedOneIsDeletedWithoutAnEvent) {
+  check(edit->StartEditing());
+  setHeights(trees, {}, 9);
+  EXPECT_EQ(count(trees), 2);
+  Ref<ICursor> stored;
+  check(query<IStoredClassImpl>(trees)->UpdateSearch(among({a}).get(), VARIANT_TRUE, stored.out()));
+  ASSERT_TRUE(next(stored));
+  EXPECT_EQ(stored->DeleteRow(), S_OK) << lastError();
+  setHeights(trees, among({b}), 8);
+  EXPECT_EQ(count(trees), std::ssize(heightsOf(trees)));
+}
+
 TEST_F(FolderEditTest, AttachmentsAreEditedWithTheirRows) {
   using namespace attached;
   const auto crops = attached::newTrees(workspace, Keys::ObjectIds, u"Crops");

@@ -20,6 +20,10 @@ void requirePrivilege(bool has) {
   if (!has) throw Failure(error::NoPermission);
 }
 
+bool isEditedByWorkspace(ITable& table) noexcept {
+  return query<IEditSessionChanges>(&table) && MerivalUtil::isBeingEdited(&table);
+}
+
 Ref<IQueryFilter> filterForRow(int64_t id) { return newFilter(u"*", {}, selections::idSetOf({&id, 1}).get()); }
 
 EditedTable::EditedTable(ITable& edited)

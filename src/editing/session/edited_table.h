@@ -12,6 +12,9 @@ namespace vorn {
 // Throws NoPermission if the user does not have it.
 void requirePrivilege(bool has);
 
+// Whether the table passes its writes to a session of its workspace, so that its events are not about stored rows.
+bool isEditedByWorkspace(ITable& table) noexcept;
+
 // Returns a filter for the row with this ObjectID, with all of its fields.
 Ref<IQueryFilter> filterForRow(int64_t id);
 

@@ -6,7 +6,6 @@
 
 #include <vorn/errors.h>
 #include <vorn/geometry.h>
-#include <vorn/write_counts.h>
 
 #include "core/errors.h"
 #include "core/relationships/relationship_ends.h"
@@ -151,9 +150,12 @@ void PendingEdits::stopSharingRecorded() {
 int64_t PendingEdits::countAdded() {
   const auto counter = query<ITableWriteCounts>(&table_.table);
   const auto rollbacks = delta_.rollbacks();
-  std::optional<std::pair<uint64_t, uint64_t>> now;
-  if (counter && rollbacks && delta_.isLocked() && !areRecordsShared_)
-    now.emplace(*rollbacks, ask(*counter, &ITableWriteCounts::get_WriteCounts).others);
+  std::optional<TableWriteCounts> now;
+  if (counter && rollbacks && delta_.isLocked() && !areRecordsShared_) {
+    now = ask(*counter, &ITableWriteCounts::get_WriteCounts);
+    now->rows -= isEditedByWorkspace(table_.table) ? edits_ : inserts_;
+    now->rollbacks = *rollbacks;
+  }
   if (!now || now != countedAt_) {
     countedAt_.reset();
     deleted_ = delta_.findIds(kIsDeletedRecord);
@@ -262,6 +264,12 @@ void PendingEdits::visitPairs(const IdSet& ids, const Visit& visit) {
 
 // --- Editing -------------------------------------------------------------------------------------
 
+void PendingEdits::onEdited(DeltaImages&& before) {
+  history_.remember(std::move(before));
+  ++version_;
+  ++edits_;
+}
+
 void PendingEdits::insert(const std::function<int64_t(Ref<IRowBuffer>&)>& insertStored, ICursor* delta,
                           const ChangedFields& waiting) {
   startEditing();
@@ -278,8 +286,8 @@ void PendingEdits::insert(const std::function<int64_t(Ref<IRowBuffer>&)>& insert
   DeltaImages before;
   before[id].isDeleted = true;
   change.commit();
-  history_.remember(std::move(before));
-  ++version_;
+  onEdited(std::move(before));
+  ++inserts_;
 }
 
 Ref<IRow> PendingEdits::createRow() {
@@ -354,8 +362,7 @@ void PendingEdits::remember(IRow& row) {
   if (!record) throw Failure(error::RowNotFound, table_.name.str());
   write(*record, {}, delta_.isDeleted(*record), ChangedFields::all());
   areRecordsShared_ = true;
-  history_.remember(std::move(before));
-  ++version_;
+  onEdited(std::move(before));
 }
 
 // Returns the values that the client's row would change in these.
@@ -389,8 +396,7 @@ void PendingEdits::update(IRow& row, IRowBuffer& given, IRowBuffer* fallback) {
   for (const auto& [field, value] : values) changed.add(field);
   DeltaImages before = imagesBefore(id, &row, values);
   write(row, std::move(values), record.isDeleted, changed);
-  history_.remember(std::move(before));
-  ++version_;
+  onEdited(std::move(before));
 }
 
 bool PendingEdits::updateStored(int64_t id, IRowBuffer& row, IRowBuffer* fallback, ICursor* delta) {
@@ -404,8 +410,7 @@ bool PendingEdits::updateStored(int64_t id, IRowBuffer& row, IRowBuffer* fallbac
   DeltaImages before = imagesBefore(id, nullptr, changes);
   for (auto& [field, value] : changes) std::swap(values[field].value, static_cast<VARIANT&>(value));
   addRecord(id, values, {.changed = changed}, delta);
-  history_.remember(std::move(before));
-  ++version_;
+  onEdited(std::move(before));
   return true;
 }
 
@@ -418,8 +423,7 @@ void PendingEdits::remove(IRow& record) {
   DeltaImages before;
   before[ask(record, &IRow::get_OID)].isDeleted = false;
   write(record, {}, true, ChangedFields(delta_.recordOf(record).changed));
-  history_.remember(std::move(before));
-  ++version_;
+  onEdited(std::move(before));
 }
 
 // --- Operations ----------------------------------------------------------------------------------

@@ -8,6 +8,8 @@
 #include <memory>
 #include <optional>
 
+#include <vorn/write_counts.h>
+
 #include "core/tables/row_copy.h"
 #include "core/tables/undone_rows.h"
 #include "editing/session/changed_slots.h"
@@ -130,6 +132,7 @@ class PendingEdits {
     DeltaImages previous;               // what the rows were like before the step
     UndoneRows report;
   };
+  void onEdited(DeltaImages&& before);
   void stopSharingRecorded();
   void write(IRow& record, FieldValues&& values, bool isDeleted, const ChangedFields& changed);
   void addRecord(int64_t id, std::span<RowValueSlot> values, const DeltaTable::Kind& kind, ICursor* delta);
@@ -165,9 +168,11 @@ class PendingEdits {
   std::optional<uint64_t> recordedAt_;
 
   // What countAdded has found, as long as these numbers are the same: rollbacks, and writes of others to the table.
+  // The session's own writes are subtracted: the table counts its inserts or, if its workspace edits it, all edits.
   IdSet deleted_;        // the rows whose records say so
   int64_t missing_ = 0;  // the number of recorded rows that are not stored any more
-  std::optional<std::pair<uint64_t, uint64_t>> countedAt_;
+  std::optional<TableWriteCounts> countedAt_;
+  uint64_t inserts_ = 0, edits_ = 0;
   bool areRecordsShared_ = false;  // whether a client may change records without this object
 
   Ref<IFields> insertedFields_;  // of the latest inserted row

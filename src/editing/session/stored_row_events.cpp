@@ -2,18 +2,12 @@
 
 #include <vorn/events.h>
 
-#include "core/workspace/workspaces.h"
 #include "editing/session/pending_edits.h"
 #include "platform/answer.h"
 #include "platform/component.h"
 
 namespace vorn {
 namespace {
-
-// Whether the table passes its writes to a session of its workspace, so that its events are not about stored rows.
-bool isEditedByWorkspace(ITable& table) noexcept {
-  return query<IEditSessionChanges>(&table) && MerivalUtil::isBeingEdited(&table);
-}
 
 // The table owns this object, so it must not own the edits.
 class StoredRowSink final : public Implements<StoredRowSink, IObjectClassEvents> {
