@@ -636,6 +636,18 @@ TEST_F(EditSessionTest, FollowsChangesOfTheDeltaTable) {
   EXPECT_EQ(heightsOf(trees_).at(a_), 10);
 }
 
+TEST_F(EditSessionTest, CountsRecordsThatAClientDeletesInTheDeltaTable) {
+  setHeights(table_, among({a_}), 10);
+  const auto records = update(openTable(workspace_, u"Trees_DELTA"));
+  const auto record = next(records);
+  EXPECT_EQ(session_->RecordRowForUndo(record.get()), S_OK) << lastError();
+  EXPECT_EQ(session_->SetTable(trees_.get()), S_OK) << lastError();
+  EXPECT_EQ(count(table_), 3);
+  setValue(record, kSpecies + 2, int16_t{1});  // DELTA_ISDELETED
+  EXPECT_EQ(records->UpdateRow(record.get()), S_OK) << lastError();
+  EXPECT_EQ(count(table_), 2);
+}
+
 TEST_F(EditSessionTest, KeepsReplicatedRowsOutOfASet) {
   const int64_t large = int64_t{1} << 40;
   EXPECT_EQ(

@@ -518,6 +518,7 @@ void PendingEdits::continueFrom(PendingEdits& earlier) {
   version_ = earlier.version_ + 1;
   removals_ = earlier.removals_;
   endings_ = earlier.endings_;
+  areRecordsShared_ = earlier.areRecordsShared_;
   report_ = std::move(earlier.report_);
 }
 
