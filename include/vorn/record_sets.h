@@ -77,12 +77,12 @@ struct IRecordSet : IUnknown {
   virtual HRESULT get_Fields(IFields** fields) noexcept = 0;
   // Opens a read-only cursor, which implements IRecordSetCursorImpl. It returns at most MaxRecordCount rows. E_FAIL
   // if there is no source, or only an id enumerator. A cursor over rows in memory fails with E_FAIL after they have
-  // moved to a table.
+  // moved to a table, and once a row that it has returned is deleted.
   // Own rows that are in memory can be deleted, but not changed: IRow::Store fails with E_FAIL, and the row object gets
   // its old values back, except for a shape that was changed in place. Other searches return other row objects. Call
   // get_Table first to change rows. Delete also works after the rows have moved to a table. Once the record set has
-  // replaced its own rows by others, as Detach does, the old ones cannot be stored or deleted (error::RowNotFound).
-  // Cursors that are open go on returning them.
+  // replaced its own rows by others, as Detach does, the old ones cannot be stored or deleted (error::RowNotFound, but
+  // E_FAIL from Store if they are in memory). Cursors that are open go on returning them.
   virtual HRESULT Search(VARIANT_BOOL recycling, ICursor** cursor) noexcept = 0;
 };
 

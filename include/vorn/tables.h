@@ -396,7 +396,7 @@ struct IStoredClassRows : Unused<IStoredClassDefinition, 6, 14> {
   // Both cursors implement ICursorImpl. InsertRow of the second keeps the buffer's ObjectID and GlobalID.
   virtual HRESULT CreateInsertCursor(VARIANT_BOOL buffered, ICursor** cursor) noexcept = 0;
   virtual HRESULT CreateInsertCursorWithIDs(VARIANT_BOOL buffered, ICursor** cursor) noexcept = 0;
-  // Registered cursors are invalidated when the table is dropped or renamed, or loses a field. It does not own them.
+  // Registered cursors, which the table does not own, are invalidated when it is dropped or renamed, or loses a field.
   virtual HRESULT AddOpenCursor(ICursorImpl* cursor) noexcept = 0;
   virtual HRESULT RemoveOpenCursor(ICursorImpl* cursor) noexcept = 0;
 };

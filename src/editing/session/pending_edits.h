@@ -37,7 +37,7 @@ class PendingEdits {
   // Whether the session uses another object now, because SetTable was called or the table's schema has changed.
   bool isReplaced() const noexcept { return isReplaced_; }
   void onReplaced() noexcept { isReplaced_ = true; }
-  // Whether it is going to, if it is used again.
+  // Whether this object is replaced, or will be at the session's next use.
   bool isOutdated() const { return isReplaced_ || !table_.isCurrent(); }
   // The object that this one's searches go on with, or null if they must not.
   const std::shared_ptr<PendingEdits>& successor() const noexcept { return successor_; }

@@ -37,8 +37,8 @@ class JoinEvents : public JoinEntry<JoinEvents, IObjectClassEvents> {
   struct Listener {
     Ref<ITable> table;
     Ref<IConnectionHelper> rowEvents;
-    // Shared by the successive listeners of a table, because another receiver of a schema event may have used the
-    // joined table before, which has then taken over the new fields already.
+    // Kept when the joined table connects again. That may happen while a schema event is being sent, and a new listener
+    // would miss it.
     std::shared_ptr<RQTSchemeChangeLister> schemaEvents;
   };
   Listener listenTo(ITable& table, const Listener& earlier);

@@ -13,8 +13,7 @@ HRESULT FeatureShape::SetShapeFieldIndex(int32_t index) noexcept {
   slot_ = record().slotOf(index);
   field_ = slot_ ? index : -1;
   // A table that builds its shapes point by point leaves them marked.
-  if (const auto mark = slot_ ? objectIn<IChangeMark>(slot_->value) : nullptr)
-    static_cast<void>(mark->put_IsModified(VARIANT_FALSE));
+  resetChangeMark(heldShape().get());
   return S_OK;
 }
 
