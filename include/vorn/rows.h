@@ -309,8 +309,8 @@ struct IRowCompare : IUnknown {
 // The subtype and the default values of a row. The setters change the row in memory only.
 struct IRowSubtypes : IUnknown {
   static constexpr Guid iid{"D3F18540-BF77-11D2-AAF2-00C04FA37B82"};
-  // Returns S_FALSE and 0 if the table has no subtypes. Fails with error::SubtypeCodeNull if the code is null or was
-  // never set, and with error::SubtypeCodeNotInteger if it was not fetched.
+  // Returns S_FALSE and 0 if the table has no subtypes. Fails with error::SubtypeCodeNull if the code is null, and
+  // with error::SubtypeCodeNotInteger if it was not fetched or set.
   virtual HRESULT get_SubtypeCode(int32_t* code) noexcept = 0;
   virtual HRESULT put_SubtypeCode(int32_t code) noexcept = 0;  // E_FAIL for an unknown code
   // Sets each field that has a default, preferring the subtype's default to the field's. If the table has

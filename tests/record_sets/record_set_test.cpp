@@ -135,6 +135,7 @@ TEST_F(RecordSetTest, AHeldRowIsDeletedWhereverItsRecordSetKeepsItNow) {
     const auto rows = search(set);
     const auto first = next(rows), second = next(rows), third = next(rows), again = next(search(set));
     ASSERT_EQ(first->Delete(), S_OK) << lastError();
+    EXPECT_EQ(again->Delete(), error::RowNotFound);
     const auto table = ask(*set, &IRecordSet2::get_Table);
     EXPECT_EQ(again->Delete(), error::RowNotFound);
     ASSERT_EQ(second->Delete(), S_OK) << lastError();

@@ -174,10 +174,6 @@ TEST_F(RowValidationTest, AValueThatWasNeverSetCountsAsNull) {
     VARIANT_BOOL valid = VARIANT_FALSE;
     return query<IValidate>(checked)->ValidateWithMessage(nullptr, &valid);
   };
-  const auto withoutSubtype = createRow(pipes);
-  EXPECT_EQ(resultOf(withoutSubtype), error::SubtypeCodeNull);
-  EXPECT_EQ(query<IRowSubtypes>(withoutSubtype)->InitDefaultValues(), S_FALSE);
-
   const auto partial = next(search(pipes, where(u"", u"OBJECTID, Kind"), false));
   EXPECT_EQ(resultOf(partial), E_FAIL) << "an unknown value must not pass for a valid one";
   EXPECT_NE(lastError().find("Material"), std::string::npos);

@@ -52,7 +52,7 @@ struct FilterUse {
 Ref<IFIDSet> idSetOfFilter(IQueryFilter& filter);
 // Returns a copy that shares nothing with the client's filter, or a new filter for null.
 Ref<IQueryFilter> copyOfFilter(IQueryFilter* filter);
-// The same, but null for null. Whatever keeps a client's filter for later searches keeps such a copy.
+// The same, but null for null. For objects that use the filter in later searches.
 Ref<IQueryFilter> keptFilter(IQueryFilter* filter);
 
 // Subqueries read only the stored rows. Throws NotSupported if one of the filter's reads a table with pending edits.

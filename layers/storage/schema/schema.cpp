@@ -345,19 +345,16 @@ uint8_t daysOf(sqlite3_stmt* row, int column) {
   return date && dateForField(*date, vornFieldTypeTimeOnly) != *date ? kDays : 0;
 }
 
-// Returns what the first values of each column of the result are, up to `count` values. Nulls are not counted. After
-// this time, it reads only until it has ten rows, so that a busy machine does not change the result for a small table.
-std::vector<uint8_t> sampleContents(Statement rows, int count, uint8_t (*read)(sqlite3_stmt*, int) = contentOf,
-                                    int milliseconds = 1000) {
-  constexpr int kLeastRows = 10, kMillisecondsForRow = 1000;
-  const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(milliseconds);
+// Returns what the first values of each column of the result are, up to `count` values. Nulls are not counted.
+std::vector<uint8_t> sampleContents(Statement rows, int count, uint8_t (*read)(sqlite3_stmt*, int) = contentOf) {
+  constexpr int kMilliseconds = 1000;
+  const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(kMilliseconds);
   std::vector<uint8_t> contents(sqlite3_column_count(rows.get()));
   std::vector<int> wanted(contents.size(), count);
-  rows.limitTime(kMillisecondsForRow);
+  rows.limitTime(kMilliseconds);  // for each row
   try {
-    for (int row = 0; std::ranges::any_of(wanted, [](int values) { return values > 0; }) &&
-                      (row < kLeastRows || std::chrono::steady_clock::now() < end) && rows.step();
-         ++row)
+    while (std::ranges::any_of(wanted, [](int values) { return values > 0; }) &&
+           std::chrono::steady_clock::now() < end && rows.step())
       for (int column = 0; column < std::ssize(contents); ++column) {
         contents[column] |= read(rows.get(), column);
         wanted[column] -= !rows.isNull(column);
@@ -377,16 +374,20 @@ vornFieldType typeOfContents(uint8_t contents) {
 
 constexpr int kSearchedRows = 10'000;  // each search with a subquery does this, and a column may hold only nulls
 
-// Returns what each column of a table or view holds that may have no declared type. Neither the other columns nor the
-// bytes of blobs are read.
-std::vector<uint8_t> sampleUntypedColumns(Connection& connection, std::u16string_view table) {
+// Whether SQL does not declare what this column of a row of a table or view holds.
+bool isUntyped(sqlite3_stmt* row, int column, std::string_view declared) {
+  return typeOf(declared) == vornFieldTypeBlob && (declared.empty() || !sqlite3_column_table_name(row, column));
+}
+
+// Returns what each untyped column of a table or view holds. Neither the other columns nor the bytes of blobs are read.
+std::vector<uint8_t> sampleUntypedColumns(Connection& connection, std::u16string_view table, sqlite3_stmt* row) {
   std::string list;
   Statement columns = connection.prepare("SELECT name, type FROM pragma_table_xinfo(?) WHERE hidden <> 1", table);
-  while (columns.step())
+  for (int column = 0; columns.step(); ++column)
     addToSqlList(list,
-                 typeOf(columns.characters(1)) != vornFieldTypeBlob
-                     ? "0"
-                     : fmt::format("CASE typeof({0}) WHEN 'blob' THEN x'' ELSE {0} END", quotedName(columns.text(0))));
+                 isUntyped(row, column, columns.characters(1))
+                     ? fmt::format("CASE typeof({0}) WHEN 'blob' THEN x'' ELSE {0} END", quotedName(columns.text(0)))
+                     : "0");
   return sampleContents(
       connection.prepare(fmt::format("SELECT {} FROM {} LIMIT {}", list, quotedName(table), kSearchedRows)),
       kSampledRows);
@@ -421,10 +422,9 @@ TypeOfDates typeOfDates(Connection& connection, const char* column, const char* 
   auto& known = connection.typesOfDates()[{table, column, declared}];
   if (TypeOfDates type = known.lock()) return type;
   const bool isTime = declared == vornFieldTypeTimeOnly;
-  constexpr int kMilliseconds = 20;  // enough, unless large blobs come before the column
-  const uint8_t dates = sampleContents(connection.prepare(selectValues(column, table)), kSampledRows,
-                                       isTime ? daysOf : datesOf, kMilliseconds)
-                            .front();
+  constexpr int kRows = 100;  // not more, because large blobs may come before the column
+  const uint8_t dates =
+      sampleContents(connection.prepare(selectValues(column, table)), kRows, isTime ? daysOf : datesOf).front();
   const bool isDeclared = isTime ? !dates : (dates & kDays) && !(dates & kTimes);
   const auto type = std::make_shared<const vornFieldType>(isDeclared ? declared : vornFieldTypeDate);
   known = type;
@@ -471,8 +471,8 @@ std::vector<FieldSchema> describeColumns(Connection& connection, std::u16string_
         }
       }
       if (table && declared == "NUM") field.type = typeOfNum(connection, origin, table);
-      if (field.type == vornFieldTypeBlob && (!table || declared.empty()) && untyped == UntypedColumns::Inferred) {
-        if (contents.empty()) contents = sampleUntypedColumns(connection, name);
+      if (isUntyped(values.get(), column, declared) && untyped == UntypedColumns::Inferred) {
+        if (contents.empty()) contents = sampleUntypedColumns(connection, name, values.get());
         field.type = typeOfContents(contents[column]);
       }
       field.comparison = foreignComparison(field.type, collation);

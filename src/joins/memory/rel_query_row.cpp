@@ -34,7 +34,8 @@ class SharedRow final : public WrappingRow<SharedRow, WrappingRowResults{}> {
 Ref<IRow> readAgain(IRow& row) {
   const Ref<ITable> table = ask(row, &IRow::get_Table);
   int64_t id = -1;
-  if (hasValue(keepingErrorInfo([&] { return row.get_OID(&id); }))) {
+  const bool hasId = ask(*table, &ITable::get_HasOID) && hasValue(keepingErrorInfo([&] { return row.get_OID(&id); }));
+  if (hasId && id != -1) {
     Ref<IRow> read;
     const HRESULT result = keepingErrorInfo([&]() -> HRESULT {
       RETURN_IF_FAILED(guard([&] { requireNotTakenBack(&row); }));

@@ -186,14 +186,18 @@ void MemTableRows::deleteFromSuccessor(ISet& rows) {
 void MemTableRows::deleteRows(ISet& rows) {
   if (isReplaced_) return deleteFromSuccessor(rows);
   std::unordered_set<IUnknown*> doomed;  // the set keeps them alive
-  bool onlyRows = true;
+  bool onlyRows = true, isMissing = false;
   check(rows.Reset());
   for (Ref<IUnknown> element; onlyRows && fetched(rows.Next(element.out())) && element;) {
     const auto row = query<IRow>(element);
     onlyRows = row != nullptr;
     if (!row) continue;
     const Ref<IRow> original = originalOf(row);
-    if (original != row) check(queryOrThrow<IRowImpl>(original)->MarkDeleted());  // for deleteFromSuccessor
+    if (original != row && ask(*queryOrThrow<IRowSetup>(original), &IRowSetup::get_IsDeleted)) {
+      isMissing = true;
+      continue;
+    }
+    if (original != row) check(queryOrThrow<IRowImpl>(original)->MarkDeleted());
     doomed.insert(query<IUnknown>(original).get());
   }
   std::vector<Ref<IRow>> others;
@@ -201,6 +205,7 @@ void MemTableRows::deleteRows(ISet& rows) {
     if (!doomed.contains(query<IUnknown>(row).get())) others.push_back(row);
   rows_.swap(others);
   if (!onlyRows) throw Failure(E_INVALIDARG);
+  if (isMissing) throw Failure(error::RowNotFound);
 }
 
 HRESULT MemTable::DeleteSet(ISet* rows) noexcept {

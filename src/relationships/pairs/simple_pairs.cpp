@@ -201,7 +201,8 @@ void RelatedBlobs::rewind(IRow& related) {
   Variant value;
   for (const int32_t field : blobs_)
     if (hasValue(keepingErrorInfo([&] { return related.get_Value(field, value.out()); })))
-      if (const auto stream = objectIn<IStream>(value)) check(stream->Seek(0, SeekFrom::Start, nullptr));
+      if (const auto stream = objectIn<IStream>(value))  // a host's stream may be unable to seek
+        static_cast<void>(keepingErrorInfo([&] { return stream->Seek(0, SeekFrom::Start, nullptr); }));
 }
 
 PairRequest requestPairs(IRelationshipClass* relationshipClass, int32_t originKey, int32_t destinationKey,

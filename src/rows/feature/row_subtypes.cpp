@@ -35,9 +35,8 @@ HRESULT RowSubtypes::get_SubtypeCode(int32_t* code) noexcept {
   Variant value;
   RETURN_IF_FAILED(row()->get_Value(field, &value));
   if (const auto number = wholeNumberOf(value)) return answer(code, *number);
-  const bool wasNeverSet = value.vt == VT_EMPTY && record().slotOf(field);
-  return refuse<IClassSubtypes>(
-      value.vt == VT_NULL || wasNeverSet ? error::SubtypeCodeNull : error::SubtypeCodeNotInteger, record().rowText());
+  return refuse<IClassSubtypes>(value.vt == VT_NULL ? error::SubtypeCodeNull : error::SubtypeCodeNotInteger,
+                                record().rowText());
 }
 
 HRESULT RowSubtypes::put_SubtypeCode(int32_t code) noexcept {
