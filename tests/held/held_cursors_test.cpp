@@ -145,7 +145,6 @@ TEST_F(HeldCursorsTest, SelectedRowsOfAJoinComeFromTheTableThatWasSelected) {
   EXPECT_EQ(readAll(rows, index, read), error::CursorInvalidated) << lastError();
 }
 
-// The last field of the copied table is deleted before its next rows are copied.
 TEST_F(HeldCursorsTest, SelectedRowsOfAJoinAreAllReadAlthoughOthersAreDeselected) {
   Ref<ISelectionSet> selected;
   check(join()->Select(nullptr, vornSelectionTypeIDs, vornSelectionOptionAll, nullptr, selected.out()));
@@ -168,6 +167,7 @@ TEST_F(HeldCursorsTest, FailIfTheirClausesNameAFieldThatIsDeletedBeforeTheFirstR
       EXPECT_EQ(rows->NextRow(Ref<IRow>().out()), error::CursorInvalidated) << lastError();
 }
 
+// The last field of the copied table is deleted before its next rows are copied.
 TEST_F(HeldCursorsTest, AJoinInMemoryFailsIfAFieldIsDeleted) {
   const auto joined = join(true);
   const auto rows = search(joined);

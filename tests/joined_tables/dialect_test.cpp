@@ -71,6 +71,25 @@ TEST_F(Forest, TranslatesClausesForAForeignTable) {
   }
 }
 
+class TableWithoutLimits final : public Implements<TableWithoutLimits, Extends<WrappedTable>> {
+ public:
+  static constexpr ClassInfo about{.name = u"TableWithoutLimits"};
+  explicit TableWithoutLimits(const Ref<ITable>& table) : Implements(table, Wrapping()) {}
+  HRESULT Search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept override {
+    int32_t offset = -1, limit = -1;
+    check(query<IQueryFilterDefinition3>(filter)->GetOffsetAndLimit(&offset, &limit));
+    return limit < 0 ? WrappedTable::Search(filter, recycling, cursor) : refuse<ITable>(cursor, error::NotSupported);
+  }
+};
+
+TEST_F(Forest, CutsPagesFromAForeignTableThatRefusesLimits) {
+  const ForeignSyntax syntax(treeFile);
+  const auto foreign = make<TableWithoutLimits, ITable>(trees);
+  const auto filter = where(u"");
+  check(query<IQueryFilterDefinition3>(filter)->SetOffsetAndLimit(1, 2));
+  EXPECT_EQ(oidsOf(search({relationship, foreign, species, true}, filter)), (std::vector<int64_t>{2, 3}));
+}
+
 TEST_F(Forest, SearchesAForeignTableForKeysThatItsDatabaseCanCompare) {
   insert(trees, {{}, Variant(60.0), u"lime", u"5", Variant::null()});
   insert(trees, {{}, Variant(70.0), u"lime", u"5 oaks", Variant::null()});

@@ -508,6 +508,7 @@ TEST_F(UndescribedTables, AddedFieldsKeepTheirDefaultValues) {
   for (int32_t i = 2; const auto& each : cases) {
     const auto field = fieldOf(beds, (u"F" + toUtf16(std::to_string(each.type))).c_str());
     EXPECT_EQ(textOf(ask(*field, &IField::get_DefaultValue)), each.text);
+    EXPECT_EQ(ask(*field, &IField::get_AliasName).str(), ask(*field, &IField::get_Name).str());
     EXPECT_EQ(textOf(valueOf(row, i++)), each.text);
   }
   EXPECT_EQ(rowsOf(search(beds, where(u"ID = 1"))), "1,0,null,null,null,null,null,null");

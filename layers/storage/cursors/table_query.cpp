@@ -348,7 +348,7 @@ void TableQuery::readIds(IQueryFilter* filter) {
 //
 // If there is an order, SQLite gets a list of ids, or it would have to sort the rows even if they are ordered by
 // ObjectID. With other conditions, a subquery finds the ids. So it does for the pages of a set, so that their order
-// does not depend on SQLite's choice. With a window, that is always the same.
+// does not depend on SQLite's choice. With a window, SQLite always steps through the ids.
 void TableQuery::addCandidates(const TableSchema& table, bool hasConditions, std::u16string_view postfix) {
   const bool startsWithLimit = SqlTokenizer(postfix).next().isWord(u"LIMIT");
   const bool isOrdered = !startsWithLimit && !isBlankClause(postfix), isPage = startsWithLimit || isPaged();

@@ -327,8 +327,8 @@ uint8_t contentOf(sqlite3_stmt* row, int column) {
   }
 }
 
-// What a column that is declared as DATE holds, as a set of flags.
-constexpr uint8_t kDays = 1, kMidnights = 2, kTimes = 4;
+// What a column that is declared as DATE holds, as a set of flags. A midnight that is written out may be either.
+constexpr uint8_t kDays = 1, kTimes = 2;
 
 uint8_t datesOf(sqlite3_stmt* row, int column) {
   constexpr int kDayLength = std::string_view("2024-05-31").size();
@@ -336,7 +336,7 @@ uint8_t datesOf(sqlite3_stmt* row, int column) {
   const std::optional<double> date = dateOf(value, vornFieldTypeDate);
   if (!date) return 0;
   if (dateForField(*date, vornFieldTypeDateOnly) != *date) return kTimes;
-  return sqlite3_value_type(value) == SQLITE_TEXT && sqlite3_value_bytes(value) > kDayLength ? kMidnights : kDays;
+  return sqlite3_value_type(value) == SQLITE_TEXT && sqlite3_value_bytes(value) > kDayLength ? 0 : kDays;
 }
 
 // Returns kDays for a value in a TIME column that has a day, too.
@@ -842,14 +842,15 @@ void addField(Connection& connection, const TableSchema& table, FieldSchema fiel
   const std::string defaultValue = table.id < 0 ? defaultSql(connection, added) : "";  // saveField keeps the others
   if (!defaultValue.empty()) column += " DEFAULT " + defaultValue;
   connection.run(fmt::format("ALTER TABLE {} ADD COLUMN {}", table.sqlName, column));
-  if (added.type == vornFieldTypeGlobalID) {
-    fillGlobalIds(connection, table, added);
-  } else if (!added.nullable) {
-    fillRequiredField(connection, table, added);
-  } else if (!defaultValue.empty()) {
-    // SQLite gives the default value to the existing rows, too. To the triggers of other programs this is no edit.
+  {
+    // To the triggers of other programs, filling the new field is no edit.
     const Connection::Settings withoutTriggers(connection, {SQLITE_DBCONFIG_ENABLE_TRIGGER}, false);
-    connection.run(fmt::format("UPDATE {} SET {} = NULL", table.sqlName, added.sqlName));
+    if (added.type == vornFieldTypeGlobalID)
+      fillGlobalIds(connection, table, added);
+    else if (!added.nullable)
+      fillRequiredField(connection, table, added);
+    else if (!defaultValue.empty())  // SQLite gives it to the existing rows, too
+      connection.run(fmt::format("UPDATE {} SET {} = NULL", table.sqlName, added.sqlName));
   }
   startMeasuring(connection, extended, static_cast<int>(table.fields.size()));
   if (table.id >= 0) {

@@ -56,7 +56,7 @@ std::u16string takeLimit(const std::u16string& postfix, SessionSearch& search) {
 }
 
 // Moves the filter's offset and limit to `search`.
-void takeLimits(IQueryFilter& filter, SessionSearch& search) {
+void takeLimits(IQueryFilter& filter, ITable& table, SessionSearch& search) {
   const auto limits = query<IQueryFilterDefinition3>(&filter);
   if (limits) {
     int32_t offset = 0, limit = 0;
@@ -68,7 +68,7 @@ void takeLimits(IQueryFilter& filter, SessionSearch& search) {
     const BString postfix = ask(*definition, &IQueryFilterDefinition::get_PostfixClause);
     check(definition->put_PostfixClause(BString(takeLimit(postfix.str(), search))));
   }
-  if (limits) check(limits->SetOffsetAndLimit(-1, search.offset || search.limit >= 0 ? kLimitForOrderOfPages : -1));
+  if (limits) check(limits->SetOffsetAndLimit(-1, search.offset || search.limit >= 0 ? limitOfPagedSearch(table) : -1));
 }
 
 // Returns the fields of a DISTINCT search. Returns none for any other one, and for all fields, since ids are distinct.
@@ -121,7 +121,7 @@ SessionSearch::SessionSearch(PendingEdits& edits, IQueryFilter* given, int32_t w
   else if (wanted)
     recorded = std::make_shared<const IdSet>(idsAmong(*recorded, *wanted));
   if (!recorded->count() && which != vornEditSearchUntouched) return;
-  takeLimits(*filter, *this);
+  takeLimits(*filter, edits.table().table, *this);
   if (wanted) check(ids->putref_FIDSet(among ? among.get() : fidSetOf(*recorded).get()));
   if (which != vornEditSearchUntouched)
     records = edits.delta().filterFor(filter.get(), onlyInserts ? kIsShownInsert : kIsShownRecord);

@@ -44,7 +44,7 @@ class SearchPlanner {
     readDefinitions();
     readResultClauses();
     if (plan_.offset || plan_.limit >= 0)
-      check(queryOrThrow<IQueryFilterDefinition3>(own_)->SetOffsetAndLimit(-1, kLimitForOrderOfPages));
+      check(queryOrThrow<IQueryFilterDefinition3>(own_)->SetOffsetAndLimit(-1, limitOfPagedSearch(*join_.source)));
     readWhereClause();
     plan_.needsDestination = !plan_.isLeftOuter || joinsAllRelated(join_) || isAnyOfDestination(fetched_);
     plan_.destinationFields = neededFields(*join_.destination, keys_.destination, join_.fields->sourceFieldCount);

@@ -1,7 +1,7 @@
 #include "records/memory_table/mem_table.h"
 
 #include <algorithm>
-#include <unordered_set>
+#include <unordered_map>
 
 #include <vorn/collections.h>
 
@@ -185,7 +185,7 @@ void MemTableRows::deleteFromSuccessor(ISet& rows) {
 // An element that is not a row ends the list. The rows before it are still deleted.
 void MemTableRows::deleteRows(ISet& rows) {
   if (isReplaced_) return deleteFromSuccessor(rows);
-  std::unordered_set<IUnknown*> doomed;  // the set keeps them alive
+  std::unordered_map<IUnknown*, bool> doomed;  // the set keeps them alive; true if it holds a copy
   bool onlyRows = true, isMissing = false;
   check(rows.Reset());
   for (Ref<IUnknown> element; onlyRows && fetched(rows.Next(element.out())) && element;) {
@@ -197,12 +197,14 @@ void MemTableRows::deleteRows(ISet& rows) {
       isMissing = true;
       continue;
     }
-    if (original != row) check(queryOrThrow<IRowImpl>(original)->MarkDeleted());
-    doomed.insert(query<IUnknown>(original).get());
+    doomed[query<IUnknown>(original).get()] |= original != row;
   }
   std::vector<Ref<IRow>> others;
   for (const Ref<IRow>& row : rows_)
-    if (!doomed.contains(query<IUnknown>(row).get())) others.push_back(row);
+    if (const auto found = doomed.find(query<IUnknown>(row).get()); found == doomed.end())
+      others.push_back(row);
+    else if (found->second)
+      check(queryOrThrow<IRowImpl>(row)->MarkDeleted());
   rows_.swap(others);
   if (!onlyRows) throw Failure(E_INVALIDARG);
   if (isMissing) throw Failure(error::RowNotFound);

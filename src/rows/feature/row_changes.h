@@ -46,7 +46,7 @@ class RowChanges : public FeatureEntry<RowChanges, IRowChanges, IRowChangesImpl>
   void revertUnsaved() noexcept;
   // Whether the write (see ITableWriteHistory) in which this row object last stored the field was taken back.
   bool wasTakenBack(int32_t index, ITableWriteHistory& history) const noexcept;
-  // Forgets that write if it was taken back. Returns whether it was, so that it can be repeated. The values that an
+  // Forgets that write if it was taken back. Returns whether a Store may repeat the write. The values that an
   // edit has computed don't count: one piece of a split must not be stored again without the others. A table without a
   // history may have taken back any write, so none is forgotten then.
   bool forgetTakenBack(int32_t index, ITableWriteHistory* history) noexcept;

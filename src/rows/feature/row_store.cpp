@@ -239,7 +239,7 @@ void RowStore::takeOver(IRow& stored, Purpose purpose) {
     for (int32_t index = 0; index < record.fieldCount(); ++index) {
       RowValueSlot* slot = record.slotOf(index);
       if (!slot || slot == record.oidSlot()) continue;
-      const bool wasTakenBack = changes.forgetTakenBack(index, history.get());
+      const bool canBeRepeated = changes.forgetTakenBack(index, history.get());
       const bool isUnsaved = changes.isUnsaved(index);
       const int32_t field = indexInRow(stored, *record.fields(), index);
       if (field < 0) continue;  // it was deleted
@@ -255,7 +255,7 @@ void RowStore::takeOver(IRow& stored, Purpose purpose) {
         continue;
       }
       if (equalValues(value, slot->value)) continue;
-      if (repeats && wasTakenBack) {
+      if (repeats && canBeRepeated) {
         *changes.markChanged(index) = std::move(value);
         slot->changed = 1;
         continue;
