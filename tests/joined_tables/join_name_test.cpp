@@ -34,6 +34,27 @@ TEST_F(OneFile, ASavedNameOpensTheSameTableOrAnEqualOne) {
   EXPECT_FALSE(firesEvents(openedTable(throughStream(name.get(), 0)))) << "documents of version 0 have no such setting";
 }
 
+TEST_F(OneFile, TheSourceFilterIsComparedAndKeptAsItWas) {
+  for (const bool staysInMemory : {false, true}) {
+    const auto filter = ordered(u"Height < 25", u"ORDER BY Height LIMIT 2");
+    const JoinOptions options{.staysInMemory = staysInMemory, .sourceFilter = filter};
+    const auto joined = openJoin(relationship, options);
+    EXPECT_EQ(openJoin(relationship, options), joined);
+    check(query<IQueryFilterDefinition>(filter)->put_PostfixClause(BString(u"ORDER BY Height LIMIT 1")));
+    EXPECT_NE(openJoin(relationship, options), joined);
+    check(ask(*nameOf(joined), &IRelQueryTableName::get_SourceQueryFilter)->put_WhereClause(BString(u"1 = 0")));
+    EXPECT_EQ(count(joined), 2);
+
+    Join join = speciesOfTrees();
+    join.sourceFilter = filter;
+    const auto cursor = newJoinCursor(join);
+    check(query<IRelQueryTableImpl>(joined)->putref_SourceQueryFilter(filter.get()));
+    check(filter->put_WhereClause(BString(u"1 = 0")));
+    EXPECT_EQ(count(joined), 1);
+    EXPECT_EQ(oidsOf(query<ICursor>(cursor)), Ids{1});
+  }
+}
+
 // The selection restricts nothing, and cannot be saved.
 TEST_F(OneFile, ANameKeepsTheSourceSelection) {
   const auto selection = select(trees, where(u"Height < 25"));

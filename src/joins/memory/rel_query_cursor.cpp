@@ -120,7 +120,7 @@ HRESULT RelQueryCursor::Init(IRelationshipClass* relationshipClass, IRelationshi
                              .isForward = isSameClass(origin.get(), source),
                              .source = source,
                              .destination = destination,
-                             .sourceFilter = sourceFilter,
+                             .sourceFilter = selections::keptFilter(sourceFilter),
                              .targetColumns = std::u16string(view(targetColumns)),
                              .isLeftOuter = leftOuterJoin != VARIANT_FALSE,
                              .isFeatureClass = query<IFeatureClass>(source) != nullptr,

@@ -4,6 +4,7 @@
 
 #include <vorn/dataset_names.h>
 
+#include "core/tables/searches.h"
 #include "core/workspace/workspaces.h"
 #include "joins/join/field_names.h"
 #include "joins/table/rel_query_table.h"
@@ -27,7 +28,7 @@ HRESULT JoinDataset::get_FullName(IName** name) noexcept {
     const auto fullName = createOrThrow<IRelQueryTableName2>(CLSID_RelQueryTableName);
     check(fullName->putref_RelationshipClassName(ask(*relationshipClass, &IDataset::get_FullName).get()));
     check(fullName->put_ForwardDirection(flag(join().isForward)));
-    check(fullName->putref_SourceQueryFilter(join().sourceFilter.get()));
+    check(fullName->putref_SourceQueryFilter(selections::keptFilter(join().sourceFilter.get()).get()));
     check(fullName->putref_SourceSelectionSet(table().sourceSelection().get()));
     check(fullName->put_TargetColumns(BString(join().targetColumns)));
     check(fullName->put_DoNotPushJoinToDB(flag(table().mustJoinInMemory())));

@@ -4,6 +4,7 @@
 #include <vorn/joined_tables.h>
 #include <vorn/selections.h>
 
+#include "core/tables/searches.h"
 #include "joins/table/database_join.h"
 #include "joins/table/join_entry.h"
 #include "platform/answer.h"
@@ -39,8 +40,7 @@ class JoinSetup : public JoinEntry<JoinSetup, IRelQueryTableImpl> {
     return answer(filter, settings_.sourceFilter);
   }
   HRESULT putref_SourceQueryFilter(IQueryFilter* filter) noexcept override {
-    settings_.sourceFilter = Ref<IQueryFilter>(filter);
-    return S_OK;
+    return guard([&] { settings_.sourceFilter = selections::keptFilter(filter); });
   }
   HRESULT GetSourceRelationshipClasses(int32_t role, IEnumRelationshipClass** classes) noexcept override;
   HRESULT putref_Factory(IRelQueryTableFactoryImpl* factory) noexcept override {

@@ -8,6 +8,7 @@
 #include "core/tables/searches.h"
 #include "framework/cloning/cloning.h"
 #include "framework/collections/open_objects.h"
+#include "framework/streams/stream.h"
 #include "platform/or_throw.h"
 
 namespace vorn {
@@ -40,23 +41,18 @@ bool isSameRelation(IRelationshipClass& open, IRelationshipClass& wanted) {
          hasSame(&IRelationshipClass::get_DestinationForeignKey) && hasSame(&IRelationshipClass::get_Cardinality);
 }
 
-// Whether the filter restricts rows by a setting that IClone::IsEqual does not compare.
-bool hasUncomparedSettings(IQueryFilter& filter) {
-  const selections::FilterUse use(filter);
-  const auto spatial = query<ISpatialFilter>(&filter);
-  return use.hasDefinitions || use.spansResult ||
-         (spatial && !ask(*spatial, &ISpatialFilter::get_SpatialRelDescription).empty());
+Ref<IStream> savedFormOf(IQueryFilter& filter) {
+  Ref<IStream> stream;
+  check(CreateMemoryStream(stream.out()));
+  check(queryOrThrow<IPersistStream>(&filter)->Save(stream.get(), VARIANT_FALSE));
+  return stream;
 }
 
-// Filters that do not implement IClone count as absent.
+// IClone::IsEqual ignores clauses and filter definitions, and the saved form the time offset.
 bool isSameFilter(IQueryFilter* open, IQueryFilter* wanted) {
-  if (sameObject(open, wanted)) return true;
-  const auto held = query<IClone>(open), other = query<IClone>(wanted);
-  if (!held || !other) return !held && !other;
-  if (hasUncomparedSettings(*open) || hasUncomparedSettings(*wanted)) return false;
-  VARIANT_BOOL equal = VARIANT_FALSE;
-  check(other->IsEqual(held.get(), &equal));
-  return equal != VARIANT_FALSE;
+  bool isEqual = false;
+  check(compareObjects(wanted, open, isEqual));
+  return isEqual && (!open || equalObjects(savedFormOf(*open).get(), savedFormOf(*wanted).get()));
 }
 
 bool compareSettings(IRelQueryTable& open, const Options& wanted) {
@@ -100,7 +96,8 @@ class RelQueryTableFactory final
     if (!relationshipClass) return refuse<IRelQueryTableFactory>(table, E_POINTER);
     if (doNotPushJoinToDB && mustUseDatabaseJoin) return refuse<IRelQueryTableFactory>(table, E_INVALIDARG);
     return produce<IRelQueryTableFactory>(table, [&] {
-      const Options wanted{relationshipClass, flag(forward),           sourceFilter,
+      const Ref<IQueryFilter> filter = selections::keptFilter(sourceFilter);
+      const Options wanted{relationshipClass, flag(forward),           filter.get(),
                            targetColumns,     flag(doNotPushJoinToDB), flag(leftOuterJoin)};
       const auto equal = tables_.findAll([&](IRelQueryTable& open, auto) { return hasSettings(open, wanted); });
       if (!equal.empty()) {
@@ -110,7 +107,7 @@ class RelQueryTableFactory final
         return equal.front();
       }
       const auto made = createOrThrow<IRelQueryTableImpl>(CLSID_RelQueryTable);
-      check(made->Init(relationshipClass, forward, sourceFilter, sourceSelection, targetColumns, doNotPushJoinToDB,
+      check(made->Init(relationshipClass, forward, filter.get(), sourceSelection, targetColumns, doNotPushJoinToDB,
                        mustUseDatabaseJoin, leftOuterJoin));
       auto opened = queryOrThrow<IRelQueryTable>(made);
       tables_.add(opened.get());
