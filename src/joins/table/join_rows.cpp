@@ -107,11 +107,7 @@ Ref<IRow> JoinRows::joinedRow(IRow& row) {
   const JoinSettings& settings = requireJoin();
   Ref<IRow> source(&row), destination;
   bool isMapped = false;
-  const Ref<ITable> owner = ask(row, &IRow::get_Table);
-  const bool isOfSource =
-      sameObject(owner.get(), settings.source.get()) ||
-      (!sameObject(owner.get(), settings.destination.get()) && isSameClass(owner.get(), settings.source.get()));
-  if (!isOfSource) {
+  if ((roleOfRow(*settings.relationshipClass, &row) == vornRelRoleOrigin) != settings.isForward) {
     destination = std::exchange(source, firstRelatedRow(*settings.relationshipClass, row));
     if (!source) return nullptr;
   } else {
