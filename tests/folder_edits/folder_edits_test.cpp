@@ -379,6 +379,7 @@ TEST_F(FolderEditTest, CursorsExtentsAndSubqueriesKnowItsEditsOrRefuse) {
   const auto filter = where(u"Trees.OBJECTID = (SELECT max(OBJECTID) FROM \"trees\")");
   EXPECT_EQ(trees->Search(filter.get(), VARIANT_TRUE, rows.out()), error::NotSupported);
   EXPECT_EQ(count(trees, where(u"Trees.OBJECTID = (SELECT min(ID) FROM vorn_ObjectClasses)")), 1) << lastError();
+  EXPECT_EQ(count(trees, where(u"EXISTS (SELECT 1, Trees FROM (SELECT 2 AS Trees))")), 4) << lastError();
   check(edit->UndoEditOperation());
   EXPECT_EQ(count(trees, filter), 1) << lastError();
   check(edit->StopEditing(VARIANT_TRUE));

@@ -83,9 +83,12 @@ class SqlClause {
   bool hasSubquery_ = false;
 };
 
-// Returns the names of the tables that the subqueries of a clause read, and their aliases. A few may be those of
-// columns.
-std::vector<std::u16string> tablesOfSubqueries(std::u16string_view clause);
+struct SqlSource {
+  std::u16string name;  // without quotes or the database
+  bool isAlias;
+};
+// Returns the names that stand where SQL names a table or its alias. A few may be those of something else.
+std::vector<SqlSource> sourcesInSql(std::u16string_view sql);
 
 // Returns what SQLite needs in place of a collation that a client names, or an empty string if that is the name itself.
 // CASE is a keyword, and SQLite's own NOCASE folds only ASCII letters.

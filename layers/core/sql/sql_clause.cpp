@@ -268,27 +268,38 @@ std::u16string SqlClause::print(const std::function<std::u16string(size_t)>& ren
   return sql;
 }
 
-std::vector<std::u16string> tablesOfSubqueries(std::u16string_view clause) {
-  const auto isOperator = [](const SqlToken& token) {
-    return token.kind == SqlToken::Symbol && !token.isSymbol(u')') && !token.isSymbol(u',');
-  };
-  std::vector<std::u16string> names;
-  bool isInSubquery = false;
-  SqlToken before;  // the token before the whole name, which may be qualified
-  SqlTokenizer tokens(clause);
+std::vector<SqlSource> sourcesInSql(std::u16string_view sql) {
+  constexpr std::u16string_view kAfterFrom[] = {u"WITH", u"SELECT", u"WHERE", u"GROUP", u"HAVING", u"ORDER", u"LIMIT"};
+  enum { Nothing, Table, Alias } expected = Nothing;
+  std::vector<bool> isInFrom{false};  // for each open parenthesis, whether a comma precedes another table
+  std::vector<SqlSource> sources;
+  SqlTokenizer tokens(sql);
   for (SqlToken token = tokens.next(), next; token.kind != SqlToken::End; token = next) {
     next = tokens.next();
-    if (token.isSymbol(u'.') || next.isSymbol(u'.')) continue;
-    const bool isAfterIn = before.isWord(u"IN");  // as in Code IN Species
-    const bool isColumn = isOperator(before) || isOperator(next) || before.isWord(u"SELECT") ||
-                          (isOneOf(before, kBeforeValue) && !before.isWord(u"FROM"));
-    if (isName(token) && (isAfterIn || (isInSubquery && !isColumn))) names.push_back(withoutSqlQuotes(token.text));
-    isInSubquery |= token.isWord(u"SELECT");
-    const bool isJoinInParentheses =
-        token.isSymbol(u'(') && (before.isWord(u"FROM") || before.isWord(u"JOIN") || before.isSymbol(u','));
-    if (!isJoinInParentheses) before = token;
+    if (token.isSymbol(u'(')) {
+      isInFrom.push_back(expected == Table);
+      if (expected == Alias) expected = Nothing;  // these are arguments
+    } else if (token.isSymbol(u')')) {
+      if (isInFrom.size() > 1) isInFrom.pop_back();
+      expected = isInFrom.back() ? Alias : Nothing;
+    } else if (token.isSymbol(u',')) {
+      expected = isInFrom.back() ? Table : Nothing;
+    } else if (token.isWord(u"FROM") || token.isWord(u"JOIN")) {
+      isInFrom.back() = true;
+      expected = Table;
+    } else if (token.isWord(u"IN")) {
+      expected = next.isSymbol(u'(') ? Nothing : Table;
+    } else if (isOneOf(token, kAfterFrom)) {
+      isInFrom.back() = false;
+      expected = Nothing;
+    } else if (token.isWord(u"AS") || token.isSymbol(u'.') || next.isSymbol(u'.')) {
+      continue;  // the name follows
+    } else {
+      if (expected != Nothing && isName(token)) sources.push_back({withoutSqlQuotes(token.text), expected == Alias});
+      expected = expected == Table ? Alias : Nothing;
+    }
   }
-  return names;
+  return sources;
 }
 
 std::u16string_view sqlCollation(const SqlToken& name) noexcept {

@@ -212,8 +212,9 @@ Ref<IQueryFilter> keptFilter(IQueryFilter* filter) { return filter ? copyOfFilte
 
 void refuseSubqueriesOnEdits(IQueryFilter& filter, const std::function<bool(const std::u16string& table)>& isEdited) {
   const auto refuseIn = [&](const BString& clause) {
-    for (const std::u16string& table : tablesOfSubqueries(clause.view()))
-      if (isEdited(table)) throw Failure(error::NotSupported, u"A subquery cannot see the pending edits of " + table);
+    for (const SqlSource& table : sourcesInSql(clause.view()))
+      if (isEdited(table.name))
+        throw Failure(error::NotSupported, u"A subquery cannot see the pending edits of " + table.name);
   };
   refuseIn(ask(filter, &IQueryFilter::get_WhereClause));
   if (const auto definition = query<IQueryFilterDefinition>(&filter))

@@ -32,36 +32,6 @@ std::vector<SqlToken> tokensWithEnd(std::u16string_view sql) {
   return tokens;
 }
 
-// Returns the names that stand where SQL names a table, without quotes. A few may be those of something else.
-std::vector<std::u16string> sourcesIn(std::span<const SqlToken> tokens) {
-  constexpr std::u16string_view kAfterFrom[] = {u"WITH", u"SELECT", u"WHERE", u"GROUP", u"HAVING", u"ORDER", u"LIMIT"};
-  std::vector<std::u16string> names;
-  std::vector<bool> hasCommas{false};  // for each open parenthesis, whether a comma precedes another table
-  bool isExpected = false;
-  for (size_t i = 0; i + 1 < tokens.size(); ++i) {
-    const SqlToken& token = tokens[i];
-    const auto isWord = [&](std::u16string_view word) { return token.isWord(word); };
-    if (token.isSymbol(u'(')) {
-      hasCommas.push_back(isExpected);
-    } else if (token.isSymbol(u')')) {
-      if (hasCommas.size() > 1) hasCommas.pop_back();
-      isExpected = false;
-    } else if (token.isSymbol(u',')) {
-      isExpected = hasCommas.back();
-    } else if (isWord(u"FROM") || isWord(u"JOIN")) {
-      hasCommas.back() = isExpected = true;
-    } else if (isWord(u"IN")) {
-      isExpected = true;
-    } else if (std::ranges::any_of(kAfterFrom, isWord)) {
-      hasCommas.back() = isExpected = false;
-    } else if (isExpected && isName(token)) {
-      isExpected = tokens[i + 1].isSymbol(u'.');  // after the name of the database
-      if (!isExpected) names.push_back(withoutSqlQuotes(token.text));
-    }
-  }
-  return names;
-}
-
 // Whether SQL reads columns that it does not name. COUNT(*) and EXISTS (SELECT * ...) do not.
 bool readsUnnamedColumns(std::span<const SqlToken> tokens) {
   for (size_t i = 1; i < tokens.size(); ++i) {
@@ -112,11 +82,15 @@ std::string selectWithDates(const TableSchema& table, std::span<const std::u16st
 NamedTables::NamedTables(Connection& connection, std::u16string_view sql, Find find)
     : connection_(connection), untyped_(find == Find::All ? UntypedColumns::Inferred : UntypedColumns::Blobs) {
   const std::vector<SqlToken> tokens = tokensWithEnd(sql);
-  const std::vector<std::u16string> sources = sourcesIn(tokens);
-  sources_ = sources.size();
+  SqlNames sources;
+  for (SqlSource& source : sourcesInSql(sql)) {
+    if (source.isAlias) continue;
+    ++sources_;
+    sources.insert(std::move(source.name));
+  }
   const bool mayDiffer =
       std::ranges::any_of(tokens, [](const SqlToken& token) { return isName(token) && hasOtherLetters(token.text); });
-  for (const std::u16string& name : SqlNames(sources.begin(), sources.end())) {
+  for (const std::u16string& name : sources) {
     if (find != Find::All && !mayDiffer && isOwnTable(connection, name)) continue;
     const TableSchema& table = schemaOf(name);
     if (holdsForeignDates(table)) hidden_.push_back(&table);
