@@ -50,14 +50,6 @@ std::vector<int32_t> classesWithDeltaTable(Connection& connection) {
   return ids;
 }
 
-std::vector<std::u16string> tablesWithPendingEdits(Connection& connection) {
-  std::vector<std::u16string> names;
-  Statement rows = connection.prepare("SELECT edited.Name, delta.Name FROM " + deltaTableJoin());
-  while (rows.step())
-    if (connection.prepare("SELECT 1 FROM " + quotedName(rows.text(1))).number()) names.push_back(rows.text(0));
-  return names;
-}
-
 void dropLeftDeltaTable(Connection& connection, std::u16string_view tableName) {
   const std::u16string name = std::u16string(tableName) + kDeltaSuffix;
   // A dataset that is not a table may have this name too.

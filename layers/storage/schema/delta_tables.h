@@ -23,7 +23,6 @@ const std::string& deltaTableJoin();
 // Returns the id of the class's delta table, if it has one.
 std::optional<int32_t> findDeltaTable(Connection& connection, int32_t classId);
 std::vector<int32_t> classesWithDeltaTable(Connection& connection);
-std::vector<std::u16string> tablesWithPendingEdits(Connection& connection);  // their names
 
 // Drops the delta table that another tool has left behind when it dropped or renamed a table of this name. It must run
 // inside a Change.

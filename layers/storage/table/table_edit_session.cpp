@@ -1,11 +1,10 @@
 #include "storage/table/table_edit_session.h"
 
-#include <algorithm>
-
 #include "core/tables/cursor_util.h"
 #include "core/tables/cursors.h"
 #include "core/tables/search_series.h"
 #include "core/tables/searches.h"
+#include "storage/datasets/dataset_rows.h"
 #include "storage/relationships/related_notifier.h"
 #include "storage/schema/delta_tables.h"
 #include "storage/table/table.h"
@@ -90,8 +89,8 @@ HRESULT TableEditSession::findEdits(IQueryFilter* filter, Ref<ITable>& edits) no
   if (edits || !filter || !table().workspace().isEditingTables()) return S_OK;
   return attempt<ITable>([&] {
     selections::refuseSubqueriesOnEdits(*filter, [&](const std::u16string& name) {
-      return std::ranges::any_of(tablesWithPendingEdits(connection()),
-                                 [&](const std::u16string& edited) { return FoldCaseEqual()(name, edited); });
+      const int32_t id = idOfClass(connection(), name);
+      return hasPendingEdits(connection(), id) && !isDeltaTable(connection(), id);
     });
   });
 }
