@@ -152,7 +152,7 @@ struct IWorkspaceOpen : IUnknown {
 
 // The domains that a workspace stores, identified by name. Changes to a domain object are not stored until
 // AlterDomain is called. The getters return the object that the workspace's fields share, so clone it to
-// experiment.
+// experiment. An object that gets another name is no longer shared.
 struct IWorkspaceDomains : IUnknown {
   static constexpr Guid iid{"56A5E6D4-01C6-11D4-A057-00C04F6BDD84"};
   // Stores a copy, and sets the new id in `domain` too. Fails with error::InvalidName if the name is empty, and

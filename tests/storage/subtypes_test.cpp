@@ -75,6 +75,28 @@ TEST_P(StoredDomainsTest, FieldsKeepTheirDomains) {
   EXPECT_EQ(all->Next(none.out()), S_FALSE);
 }
 
+TEST_P(StoredDomainsTest, ADomainCanBeRenamedAndAddedAsAnother) {
+  const Folder folder;
+  const auto workspace = newWorkspace(folder.file());
+  const auto speed = newField(u"Speed", vornFieldTypeInteger);
+  check(speed->putref_Domain(newRange(u"Speeds", 5, 130).get()));
+  const auto roads = newTable(workspace, u"Roads", newFields({speed}));
+  const auto domain = domainOf(fieldOf(roads, u"Speed"));
+  check(domain->put_Name(BString(u"Limits")));
+  const Variant highest(50);
+  check(query<IRangeDomain>(domain)->put_MaxValue(&highest));
+  int32_t id = 0;
+  ASSERT_EQ(query<IWorkspaceDomains>(workspace)->AddDomain(domain.get(), &id), S_OK) << lastError();
+  newTable(workspace, u"Lanes", ask(*roads, &ITable::get_Fields));
+  for (const auto& each : {workspace, openWorkspace(folder.file())}) {
+    for (const char16_t* table : {u"Roads", u"Lanes"})
+      EXPECT_TRUE(holds(domainOf(fieldOf(openTable(each, table), u"Speed")), 130)) << toUtf8(table);
+    Ref<IDomain> limits;
+    check(query<IWorkspaceDomains>(each)->get_DomainByName(BString(u"Limits"), limits.out()));
+    EXPECT_FALSE(holds(limits, 51));
+  }
+}
+
 TEST_P(StoredDomainsTest, ADomainOutlivesItsWorkspace) {
   const Folder folder;
   Ref<IDomain> domain;

@@ -70,6 +70,10 @@ Ref<IDomain> Domains::find(std::u16string_view name) {
                                       findDomain(connection_, name));
   if (!row.step()) return {};
   Cached& cached = cache_[std::u16string(name)];
+  if (cached.domain && !FoldCaseEqual()(ask(*cached.domain, &IDomain::get_Name).view(), name)) {
+    detachFromWorkspace(cached.domain);  // a client has renamed it, as to add it as another domain
+    cached.domain = nullptr;
+  }
   if (cached.domain && cached.version == row.integer(0)) return cached.domain;
   const auto stored = objectOf<IDomain>(row.blob(2), u"A stored domain is damaged.");
   if (!cached.domain || !hasValue(query<IDomainImpl>(stored)->CopyTo(cached.domain.get()))) {

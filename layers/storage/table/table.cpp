@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "core/schema/field_lookup.h"
+
 namespace vorn::storage {
 namespace {
 
@@ -38,8 +40,12 @@ Table::Schema Table::readLatest() {
   const std::u16string name = currentName(connection(), *schema_);
   if (name.empty()) return nullptr;
   if (!isCurrent(connection(), *schema_)) return load(name);
-  for (const FieldSchema& field : schema_->fields)
-    if (!field.domain.empty()) static_cast<void>(workspace_->domains().find(field.domain));  // reloads a changed one
+  for (int32_t i = 0; const FieldSchema& field : schema_->fields) {
+    const Ref<IField> object = fieldAt(*schema_->fieldObjects, i++);
+    // This reloads a changed domain, and returns another object if it was replaced or a client has renamed the object.
+    if (!field.domain.empty() && workspace_->domains().find(field.domain) != ask(*object, &IField::get_Domain))
+      return load(name);
+  }
   return schema_;
 }
 
