@@ -155,7 +155,7 @@ struct IRelQueryTableHolder : IUnknown {
 // A row of a table that is joined in memory.
 struct IRelQueryRow : IUnknown {
   static constexpr Guid iid{"096310A6-6CC3-489B-84E8-08FA5F6BA48F"};
-  // These are rows of the two tables, which can be changed and stored. One that was deleted meanwhile may be read-only.
+  // These are rows of the two tables, which can be changed and stored unless they have been deleted meanwhile.
   virtual HRESULT get_SourceRow(IRow** row) noexcept = 0;
   virtual HRESULT get_DestinationRow(IRow** row) noexcept = 0;  // null if no row is related
 };

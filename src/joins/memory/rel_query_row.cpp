@@ -75,6 +75,7 @@ HRESULT RelQueryRow::Init(IRow* source, IRow* destination, VARIANT_BOOL wasDesti
   return S_OK;
 }
 
+// Objects are copied even if no other joined row has them: a client may change one, and then get the row and store it.
 HRESULT RelQueryRow::readValue(int32_t index, VARIANT* value) noexcept {
   const joins::JoinedFields* const fields = kind_.fields.get();
   if (!fields || index < 0 || index >= std::ssize(fields->map)) return refuse<IRowBuffer>(E_FAIL);

@@ -62,7 +62,7 @@ int64_t KeyIds::numberOf(IRowBuffer& row) const {
   std::vector<Variant> values;
   const auto found = numbers_.find(textOf(row, values));
   if (found == numbers_.end()) return -1;
-  // Since the keys were numbered, a row may have got another key with the same text.
+  // The row may have got this key since the keys were numbered, such as 'a' in place of 'A'.
   const std::span numbered(&values_[found->second * key_.size()], key_.size());
   return std::ranges::equal(values, numbered, equalValues) ? found->second : -1;
 }
