@@ -1,5 +1,6 @@
 // A client may read blobs to their end, and change shapes and row objects without storing them. Nobody else notices.
 #include <vorn/joined_tables.h>
+#include <vorn/memory_relationships.h>
 #include <vorn/record_sets.h>
 
 #include "feature_edits/edited_classes.h"
@@ -49,10 +50,11 @@ class ReadObjectsTest : public EditedClassesTest, public testing::WithParamInter
                                    newField(u"Note", vornFieldTypeString, 20), newField(u"Photo", vornFieldTypeBlob),
                                    newShapeField(u"Shape", vornGeometryPoint)})));
   }
-  Ref<ITable> join(bool isForward) const {
+  Ref<ITable> join(bool isForward) const { return join(parkTrees, isForward); }
+  static Ref<ITable> join(const Ref<IRelationshipClass>& relation, bool isForward) {
     Ref<IRelQueryTable> joined;
     EXPECT_EQ(create<IRelQueryTableFactory>(CLSID_RelQueryTableFactory)
-                  ->Open(parkTrees.get(), flag(isForward), nullptr, nullptr, nullptr, VARIANT_TRUE, VARIANT_FALSE,
+                  ->Open(relation.get(), flag(isForward), nullptr, nullptr, nullptr, VARIANT_TRUE, VARIANT_FALSE,
                          joined.out()),
               S_OK)
         << lastError();
@@ -83,6 +85,29 @@ TEST_P(ReadObjectsTest, JoinedRowsDoNotShareThem) {
     }
     for (const int64_t id : isForward ? Ids{} : Ids{1, 2, 1}) EXPECT_EQ(readAndChange(getRow(joined, id)), expected);
   }
+}
+
+// Only the inner join of trees and their parks has ObjectIDs.
+TEST_P(ReadObjectsTest, JoinedRowsDoNotShareTheRowsOfInnerJoins) {
+  const auto signs = newClass(u"Signs");
+  insert(signs, {{}, Variant(1), Variant(u"sign"), Variant(streamOf("text")), Variant(pointAt(9, 9))});
+  for (const bool hasIds : {true, false})
+    for (const bool isForward : {true, false}) {
+      Ref<IRelationshipClass> relation;
+      check(create<IMemoryRelationshipClassFactory>(CLSID_MemoryRelationshipClassFactory)
+                ->Open(BString(u"SignTrees"), query<IObjectClass>(signs).get(), BString(u"Park"),
+                       query<IObjectClass>(join(parkTrees, !hasIds)).get(), BString(u"Trees.Park"), BString(u"a"),
+                       BString(u"b"), vornRelCardinalityOneToMany, relation.out()));
+      const auto cursor = search(join(relation, isForward));
+      int count = 0;
+      for (; const auto row = next(cursor); ++count)
+        for (int i = 0; i < 2; ++i)
+          EXPECT_EQ(readAndChange(ask(*query<IRelQueryRow>(row),
+                                      isForward ? &IRelQueryRow::get_DestinationRow : &IRelQueryRow::get_SourceRow)),
+                    hasIds ? "tree leaf park lake 8 " : "park lake tree leaf 7 ")
+              << isForward << count << i;
+      EXPECT_EQ(count, 3);
+    }
 }
 
 TEST_P(ReadObjectsTest, TheDeletedPartOfAHeldJoinedRowIsReadOnly) {

@@ -104,6 +104,23 @@ TEST(MemoryTableTest, DeletesRowsByIdentityAndFailsACursorThatLostRows) {
   EXPECT_EQ(query<ITableWrite>(table)->DeleteSet(doomed.get()), E_INVALIDARG);
 }
 
+TEST(MemoryTableTest, CopiesOfARowDeleteItOnceAndInItsOwnSet) {
+  for (const bool isStored : {false, true}) {
+    const auto set = visitSet(3), other = visitSet(3);
+    const auto table = query<ITableWrite>(memoryTableOf(set)), otherTable = query<ITableWrite>(memoryTableOf(other));
+    const auto copies = create<ISet>(CLSID_Set);
+    for (int i = 0; i < 2; ++i) check(copies->Add(next(search(set)).get()));
+    if (isStored)
+      for (const auto& each : {set, other}) ask(*each, &IRecordSet2::get_Table);  // moves the rows to a workspace
+    EXPECT_EQ(otherTable->DeleteSet(copies.get()), S_OK) << lastError();
+    EXPECT_EQ(oidsOf(search(set)), (Oids{1, 2, 3}));
+    EXPECT_EQ(table->DeleteSet(copies.get()), S_OK) << lastError();
+    EXPECT_EQ(table->DeleteSet(copies.get()), error::RowNotFound);
+    EXPECT_EQ(oidsOf(search(set)), (Oids{2, 3}));
+    EXPECT_EQ(oidsOf(search(other)), (Oids{1, 2, 3}));
+  }
+}
+
 // Every test also fails if it leaks the table or a row.
 TEST(MemoryTableTest, AReplacedTableKeepsItsRowsWhileItIsHeldAndARowOutlivesIt) {
   const auto set = visitSet(3);
