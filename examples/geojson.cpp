@@ -289,7 +289,7 @@ static void writeShape(const Ref<IGeometry>& shape, const Ref<IJSONObject>& feat
 }
 
 // Writes a class that `import` has made. For others, project the shapes (IQueryFilter::putref_OutputSpatialReference),
-// and choose the fields.
+// and choose the fields. Dates are written as milliseconds since 1970.
 static void write(const Ref<IFeatureClass>& features, const std::string& path) {
   std::ofstream file(path);
   file << R"({"type": "FeatureCollection", "features": [)";

@@ -10,20 +10,20 @@ namespace vorn {
 // An attributed or many-to-many class gets a relationship table. Its fields are the ObjectID field RID, the two foreign
 // keys and the attribute fields; those of the first three that are among the attribute fields are taken from there.
 struct RelationshipClassDefinition {
-  BString name;
-  Ref<IObjectClass> origin;
-  Ref<IObjectClass> destination;
-  BString originPrimaryKey;  // a field of the origin
-  BString originForeignKey;  // the field of the destination, or of the relationship table, that holds that key
-  BString forwardLabel;
-  BString backwardLabel;
+  BString name{};
+  Ref<IObjectClass> origin{};
+  Ref<IObjectClass> destination{};
+  BString originPrimaryKey{};  // a field of the origin
+  BString originForeignKey{};  // the field of the destination, or of the relationship table, that holds that key
+  BString forwardLabel{};
+  BString backwardLabel{};
   int32_t cardinality = 2;                    // a vornRelCardinality
   int32_t notification = 1;                   // a vornRelNotification
   VARIANT_BOOL isComposite = VARIANT_FALSE;   // not for a many-to-many class
   VARIANT_BOOL isAttributed = VARIANT_FALSE;  // also implied by attribute fields
-  Ref<IFields> attributeFields;
-  BString destinationPrimaryKey;                    // a field of the destination; ignored by a simple class
-  BString destinationForeignKey;                    // the field of the relationship table that holds that key
+  Ref<IFields> attributeFields{};
+  BString destinationPrimaryKey{};                  // a field of the destination; ignored by a simple class
+  BString destinationForeignKey{};                  // the field of the relationship table that holds that key
   VARIANT_BOOL relatesAttachments = VARIANT_FALSE;  // the destination holds attachments, and is deleted with the origin
 };
 

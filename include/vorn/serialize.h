@@ -118,7 +118,7 @@ struct IJSONObject : IJSONMembers {
   virtual HRESULT PutDouble(BSTR name, double value) noexcept = 0;
   virtual HRESULT PutString(BSTR name, BSTR value) noexcept = 0;
   virtual HRESULT PutNull(BSTR name) noexcept = 0;
-  virtual HRESULT PutVariant(BSTR name, const VARIANT* value) noexcept = 0;
+  virtual HRESULT PutVariant(BSTR name, const VARIANT* value) noexcept = 0;  // dates as milliseconds since 1970
   virtual HRESULT PutObject(BSTR name, IJSONObject* value) noexcept = 0;
 };
 

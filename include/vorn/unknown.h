@@ -18,6 +18,8 @@
 //   Arguments stay with the caller. A put_ method copies its value. A putref_ method keeps a reference to the
 //   object itself, so later changes to that object are visible to both sides. Likewise, a getter usually returns
 //   the object that is held, not a copy.
+//   Objects delete themselves in their last Release, so interfaces have no virtual destructors. Switch off
+//   -Wnon-virtual-dtor where you implement one.
 //
 // Arguments
 //   Out pointers must not be null (usually E_POINTER). A BSTR stores its length before its first character, so

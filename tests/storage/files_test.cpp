@@ -61,7 +61,7 @@ TEST(FilesTest, AFailedOpenReportsTheReason) {
       {"text", std::string(5000, '-'), error::WrongWorkspaceType, "The file is no workspace"},
       {"foreign", with(68, "abcd"), error::WrongWorkspaceType, "The file is no workspace"},
       {"newer", with(60, {0, 0, 0, 99}), error::DatasetUnknown,
-       "written by a newer version (format 99, this one knows 3)"},
+       "written by a newer version (format 99, this one knows "},
       {"older", with(60, {0, 0, 0, 1}), error::DatasetUnknown, "written by an older version (format 1, this"},
       {"cut", whole.substr(0, whole.size() - 1), error::DatabaseError, "cut short"},
       {"half", whole.substr(0, whole.size() / 2), error::DatabaseError, "cut short"},

@@ -29,7 +29,7 @@ class StreamVersions {
 
   struct Step {
     // A sequential document version, 0 to 10. QxStreamGetSaveVersion maps the versions that are named
-    // after releases onto these: 208 counts as 6, 300 as 7, 310 as 8.
+    // after releases onto these: 208 counts as 6, 300 as 7, 310 as 8, 400 as 10.
     int32_t fromDocument;
     int16_t version;
   };

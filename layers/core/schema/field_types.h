@@ -55,6 +55,12 @@ constexpr bool isDateType(vornFieldType type) {
   return type == vornFieldTypeDate || type == vornFieldTypeDateOnly || type == vornFieldTypeTimeOnly;
 }
 
+// Returns true for numbers, dates and times, which can have a range domain.
+constexpr bool hasOrderedValues(vornFieldType type) {
+  return (type >= vornFieldTypeSmallInteger && type <= vornFieldTypeDouble) || type == vornFieldTypeBigInteger ||
+         isDateType(type);
+}
+
 // Returns whether the database assigns the values of such a field.
 constexpr bool isIdType(vornFieldType type) { return type == vornFieldTypeOID || type == vornFieldTypeGlobalID; }
 

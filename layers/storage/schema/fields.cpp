@@ -45,9 +45,7 @@ Variant inFieldType(const VARIANT& value, const FieldSchema& field) {
 }
 
 void requireFittingDomain(IDomain& domain, const FieldSchema& field) {
-  const bool isOrdered = (field.type >= vornFieldTypeSmallInteger && field.type <= vornFieldTypeDouble) ||
-                         field.type == vornFieldTypeBigInteger || isDateType(field.type);
-  if (!isOrdered && ask(domain, &IDomain::get_Type) == vornDTRange)
+  if (!hasOrderedValues(field.type) && ask(domain, &IDomain::get_Type) == vornDTRange)
     throw Failure(error::InvalidFieldType,
                   u"The field " + field.name + u" holds neither numbers nor dates, so it cannot have a range domain.");
 }

@@ -10,6 +10,7 @@
 namespace vorn::fgdc {
 namespace {
 
+// The documents have no names for the other types.
 constexpr NamedValue kFieldTypes[] = {{vornFieldTypeSmallInteger, u"SmallInteger"},
                                       {vornFieldTypeInteger, u"Integer"},
                                       {vornFieldTypeSingle, u"Single"},

@@ -24,12 +24,6 @@ inline constexpr NamedValue kSplitPolicyNames[] = {{vornSPTGeometryRatio, u"vorn
                                                    {vornSPTDuplicate, u"vornSPTDuplicate"},
                                                    {vornSPTDefaultValue, u"vornSPTDefaultValue"}};
 
-// True for numeric, date and time fields.
-constexpr bool hasOrderedValues(vornFieldType type) {
-  return (type >= vornFieldTypeSmallInteger && type <= vornFieldTypeDouble) || type == vornFieldTypeBigInteger ||
-         isDateType(type);
-}
-
 // A domain's schema lock. An exclusive lock covers every class that uses the domain; if one class
 // cannot be locked, none stays locked.
 class DomainLock {
