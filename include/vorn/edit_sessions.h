@@ -24,8 +24,10 @@
 // at once, and cannot be undone or discarded; the session shows such a change. Use the session's cursors instead.
 //
 // Searches return the rows without pending edits first, so an ORDER BY clause orders these and the others separately.
-// While there are pending edits, GROUP BY fails with error::NotSupported, and so do DISTINCT for fields that hold
-// objects, expressions after LIMIT and OFFSET, and subqueries that read a table with pending edits. GetRows, Select,
+// But with an offset or a limit, a row keeps its place when it is edited, so that clients can read and edit a table page
+// by page: the order is that of the stored values, and rows that only match since they were edited come last. While
+// there are pending edits, GROUP BY fails with error::NotSupported, and so do DISTINCT for fields that hold objects,
+// expressions after LIMIT and OFFSET, and subqueries that read a table with pending edits. GetRows, Select,
 // UpdateSearchedRows and DeleteSearchedRows return E_NOTIMPL.
 #pragma once
 

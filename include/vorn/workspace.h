@@ -274,8 +274,10 @@ struct IWorkspaceEditState : Unused<IUnknown, 3, 4> {
 // - ITable and IFeatureClass show the edits, and IRow::Store and IRow::Delete make them. IStoredClassImpl, the insert
 //   cursors of IClassRowWrite, views, query definitions and ExecuteSQL read and write the stored rows, which include
 //   the inserted ones, but no other edits.
-//   ORDER BY orders the rows without edits, and then the edited ones. GROUP BY and subqueries that read a table with
-//   pending edits fail with error::NotSupported.
+//   Searches return the rows without edits, and then the edited ones; ORDER BY orders each of the two. But with an
+//   offset or a limit, a row keeps its place when it is edited, so that clients can read and edit a table page by page:
+//   the order is that of the stored values, and rows that only match since they were edited come last. GROUP BY and
+//   subqueries that read a table with pending edits fail with error::NotSupported.
 // - The fields of an edited row that were not edited keep the values that they had when the row was first edited.
 //   Saving keeps what others have changed in them meanwhile.
 // - An edit outside an operation cannot be undone. But undoing or redoing an operation replaces later values of the

@@ -326,8 +326,8 @@ TEST_F(EditSessionTest, AppliesFiltersToBothHalves) {
   };
   EXPECT_THAT(heights(where(u"Trees.Height > 2 AND \"Trees\".\"Species\" = 'oak'")), ElementsAre(3, 9, 5));
   EXPECT_THAT(heights(ordered(u"", u"ORDER BY Trees.Height DESC")), ElementsAre(3, 2, 9, 5));
-  EXPECT_THAT(heights(ordered(u"", u"ORDER BY Height", 1, 2)), ElementsAre(3, 5));
-  EXPECT_THAT(heights(ordered(u"", u"ORDER BY Height LIMIT 2 OFFSET 1")), ElementsAre(3, 5));
+  EXPECT_THAT(heights(ordered(u"", u"ORDER BY Height", 0, 3)), ElementsAre(9, 2, 3)) << "it was 1 before";
+  EXPECT_THAT(heights(ordered(u"", u"ORDER BY Height LIMIT 2 OFFSET 2")), ElementsAre(3, 5));
   EXPECT_THAT(heights(ordered(u"", u"LIMIT 3, 5")), ElementsAre(5));
   EXPECT_THAT(heights(ordered(u"", u"", 9)), ElementsAre());
   EXPECT_THAT(heights(where(u"", u"Height")), ElementsAre(2, 3, 9, 5));

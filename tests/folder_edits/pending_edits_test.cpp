@@ -186,7 +186,8 @@ TEST(PendingEditsTest, AFailedEditLeavesNothing) {
   }
 }
 
-TEST(PendingEditsTest, PagesOfAWindowFitThoseFromBeforeTheFirstEdit) {
+// Each page is edited before the next one is read, and the first one is read before the first edit.
+TEST(PendingEditsTest, PagesFitTogetherWhileTheirRowsAreEdited) {
   constexpr int32_t kTrees = 2000, kPage = 500;
   const Folder folder;
   const auto workspace = newFolderWorkspace(folder);
@@ -194,16 +195,42 @@ TEST(PendingEditsTest, PagesOfAWindowFitThoseFromBeforeTheFirstEdit) {
   check(editOf(workspace)->StartEditing());
   for (int32_t i = 0; i < kTrees; ++i) addTree(trees, i * 7919 % kTrees);
   check(editOf(workspace)->StopEditing(VARIANT_TRUE));
-  check(editOf(workspace)->StartEditing());
-  std::vector<int64_t> paged, all(kTrees);
+  check(workspace->ExecuteSQL(BString(u"CREATE INDEX ByHeight ON Trees (Height)")));
+  std::vector<int64_t> all(kTrees);
   std::iota(all.begin(), all.end(), 1);
-  for (int32_t page = 0; page < kTrees; page += kPage) {
-    const auto filter = lying(vornSpatialRelIntersects, envelope(-1, -1, kTrees, kTrees));
-    check(query<IQueryFilterDefinition3>(filter)->SetOffsetAndLimit(page, kPage));
-    for (const int64_t id : oidsOf(search(trees, filter))) paged.push_back(id);
-    setHeights(trees, among({kTrees}), page);  // edited rows follow the others, so this one stays the last
+  const auto area = envelope(-1, -1, kTrees, kTrees);
+  const std::pair<const char*, Ref<IQueryFilter>> cases[] = {
+      {"all", where(u"")},
+      {"indexed clause", where(u"Height >= 0")},
+      {"window", lying(vornSpatialRelIntersects, area)},
+      {"window and clause", lying(vornSpatialRelIntersects, area, u"Height >= 0")},
+      {"ids", among(all)},
+      {"ids and clause", among(all, u"Height >= 0")},
+      {"descending ids", ordered(u"", u"ORDER BY OBJECTID DESC")},
+      {"order of the edited field", ordered(u"Species = 'oak'", u"ORDER BY Height")},
+  };
+  for (const auto& [name, filter] : cases) {
+    SCOPED_TRACE(name);
+    const auto setPage = [&](int32_t offset, int32_t limit) {
+      check(query<IQueryFilterDefinition3>(filter)->SetOffsetAndLimit(offset, limit));
+    };
+    check(editOf(workspace)->StartEditing());
+    setPage(0, kTrees);
+    const std::vector<int64_t> before = oidsOf(search(trees, filter));
+    std::vector<int64_t> paged;
+    for (int32_t offset = 0; offset < kTrees; offset += kPage) {
+      setPage(offset, kPage);
+      const auto page = oidsOf(search(trees, filter));
+      paged.insert(paged.end(), page.begin(), page.end());
+      std::vector<int64_t> edited;
+      for (const int64_t id : page)
+        if (id % 3) edited.push_back(id);
+      setHeights(trees, among(edited), kTrees - offset);
+    }
+    EXPECT_EQ(before.size(), all.size());
+    EXPECT_EQ(paged, before);
+    check(editOf(workspace)->StopEditing(VARIANT_FALSE));
   }
-  EXPECT_EQ(paged, all);
 }
 
 }  // namespace

@@ -352,10 +352,15 @@ int64_t DeltaTable::count(IQueryFilter* filter) const {
 }
 
 IdSet DeltaTable::findIds(std::u16string_view condition) const {
+  return findIds(newFilter(u"*", inDialect(condition)).get());
+}
+
+IdSet DeltaTable::findIds(IQueryFilter* filter) const {
   requireOpen();
   IdSet ids;
-  const std::u16string field = sqlName(ask(*table_, &ITable::get_OIDFieldName).view());
-  const auto cursor = search(newFilter(field, inDialect(condition)).get());
+  const Ref<IQueryFilter> copy = selections::copyOfFilter(filter);
+  check(copy->put_SubFields(BString(sqlName(ask(*table_, &ITable::get_OIDFieldName).view()))));
+  const auto cursor = search(copy.get());
   for (Ref<IRow> row; fetchRow(*cursor, row);) ids.add(ask(*row, &IRow::get_OID));
   return ids;
 }

@@ -105,6 +105,7 @@ class DeltaTable {
   bool fetchShown(ICursor& records, Ref<IRow>& record);
   int64_t count(IQueryFilter* filter) const;
   IdSet findIds(std::u16string_view condition) const;
+  IdSet findIds(IQueryFilter* filter) const;
   Ref<IRow> find(int64_t id) const;  // null if there is no record
 
   DeltaRecord recordOf(IRow& row);

@@ -76,12 +76,30 @@ Ref<IRow> EditSearchCursor::nextStored() {
     const bool mayHaveRecord = edits_->version() != openedAt_ && edits_->delta().isLocked();
     if (!search_.distinctFields.empty() || !(mayHaveRecord || search_.skipped->count())) return row;
     const int64_t id = ask(*row, &IRow::get_OID);
-    if (search_.skipped->contains(id)) continue;
+    if (search_.skipped->contains(id)) {
+      if (Ref<IRow> edited = search_.keepsPlaces ? rowInPlace(row, id) : nullptr) return edited;
+      continue;
+    }
     const Ref<IRow> record = mayHaveRecord && edits_->delta().open() ? edits_->findRecord(id) : nullptr;
     if (!record) return row;
     if (!edits_->delta().isDeleted(*record)) return rowOf(*record);
   }
   return nullptr;
+}
+
+// Returns the row as its record has it, or null if that does not match the filter. For the offset, which only counts
+// the row, the stored row will do.
+Ref<IRow> EditSearchCursor::rowInPlace(const Ref<IRow>& stored, int64_t id) {
+  if (edits_->endings() != endings_ || !edits_->delta().open()) return nullptr;
+  if (search_.offset > 0) {
+    if (!matchingRecords_) matchingRecords_ = edits_->delta().findIds(search_.records.get());
+    return matchingRecords_->contains(id) && returnedRecords_.add(id) ? stored : nullptr;
+  }
+  const Ref<IQueryFilter> filter = selections::copyOfFilter(search_.records.get());
+  check(queryOrThrow<IQueryFilterFIDSet>(filter)->putref_FIDSet(selections::idSetOf({&id, 1}).get()));
+  const Ref<ICursor> found = edits_->delta().search(filter.get());
+  Ref<IRow> record;
+  return edits_->delta().fetchShown(*found, record) && returnedRecords_.add(id) ? rowOf(*record) : nullptr;
 }
 
 Ref<ICursor> EditSearchCursor::openRecorded() const {

@@ -15,6 +15,7 @@ namespace vorn {
 using SharedEdits = std::shared_ptr<PendingEdits>;
 
 // Returns the stored rows without records, and then the rows of the records. An ORDER BY clause orders each of the two.
+// With an offset or a limit, the rows of the records are among the others; see SessionSearch::keepsPlaces.
 //
 // The session may go on, and end, and the next one may begin, while the cursor is open. Like a search of a stored
 // table, the cursor then returns each row once, with the values that the row has when the cursor reaches it. Rows that
@@ -31,6 +32,7 @@ class EditSearchCursor final : public Implements<EditSearchCursor, ReadingCursor
   void followSession();
   Ref<IRow> nextOfAll();
   Ref<IRow> nextStored();
+  Ref<IRow> rowInPlace(const Ref<IRow>& stored, int64_t id);
   Ref<IRow> nextRecorded();
   Ref<ICursor> openRecorded() const;
   Ref<ICursor> openRemaining();
@@ -51,7 +53,8 @@ class EditSearchCursor final : public Implements<EditSearchCursor, ReadingCursor
   // stored rows whose records were removed meanwhile. If some were, the records follow once more.
   Ref<ICursor> stored_, recorded_;
   bool wasRecordedOpened_ = false;
-  IdSet returnedRecords_;  // those of search_.recorded that need not be returned any more
+  IdSet returnedRecords_;                 // those of search_.recorded that need not be returned any more
+  std::optional<IdSet> matchingRecords_;  // read if rows are skipped for an offset
   std::optional<SessionRows> rows_;
   std::unordered_set<std::string> returned_;  // the values of the rows of a DISTINCT search
 };

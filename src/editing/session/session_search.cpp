@@ -71,6 +71,14 @@ void takeLimits(IQueryFilter& filter, ITable& table, SessionSearch& search) {
   if (limits) check(limits->SetOffsetAndLimit(-1, search.offset || search.limit >= 0 ? limitOfPagedSearch(table) : -1));
 }
 
+// For the rows that match only since they were edited. In this order, another edit does not move them to another page.
+Ref<IQueryFilter> withIdOrder(IQueryFilter& filter, const EditedTable& table) {
+  const Ref<IQueryFilter> copy = selections::copyOfFilter(&filter);
+  if (const auto definition = query<IQueryFilterDefinition>(copy))
+    check(definition->put_PostfixClause(BString(u"ORDER BY " + columnInClause(table.table, table.oidName.view()))));
+  return copy;
+}
+
 // Returns the fields of a DISTINCT search. Returns none for any other one, and for all fields, since ids are distinct.
 std::vector<int32_t> distinctFieldsOf(IQueryFilter& filter, const EditedTable& table) {
   const auto definition = query<IQueryFilterDefinition2>(&filter);
@@ -123,8 +131,10 @@ SessionSearch::SessionSearch(PendingEdits& edits, IQueryFilter* given, int32_t w
   if (!recorded->count() && which != vornEditSearchUntouched) return;
   takeLimits(*filter, edits.table().table, *this);
   if (wanted) check(ids->putref_FIDSet(among ? among.get() : fidSetOf(*recorded).get()));
+  keepsPlaces = which == vornEditSearchAll && (offset || limit >= 0) && canSkip(edits.table());
   if (which != vornEditSearchUntouched)
-    records = edits.delta().filterFor(filter.get(), onlyInserts ? kIsShownInsert : kIsShownRecord);
+    records = edits.delta().filterFor((keepsPlaces ? withIdOrder(*filter, edits.table()) : filter).get(),
+                                      onlyInserts ? kIsShownInsert : kIsShownRecord);
   if (readsStored) excludeRecorded(edits.table(), among ? nullptr : wanted.get());
 }
 
@@ -136,7 +146,7 @@ bool SessionSearch::canSkip(const EditedTable& table) const {
 
 void SessionSearch::excludeRecorded(const EditedTable& table, IFIDSet* wanted) {
   stored = selections::copyOfFilter(filter.get());
-  if (wanted) {
+  if (wanted && !keepsPlaces) {
     Ref<IFIDSet> rest;
     check(queryOrThrow<IFIDSetOperator>(Ref(wanted))->Difference(fidSetOf(*recorded).get(), rest.out()));
     check(queryOrThrow<IQueryFilterFIDSet>(stored)->putref_FIDSet(rest.get()));
@@ -145,6 +155,7 @@ void SessionSearch::excludeRecorded(const EditedTable& table, IFIDSet* wanted) {
   }
   if (canSkip(table)) {
     skipped = recorded;
+    if (wanted) check(queryOrThrow<IQueryFilterFIDSet>(stored)->putref_FIDSet(wanted));
     return;
   }
   std::vector<int64_t> ids(recorded->count());

@@ -14,7 +14,7 @@ struct SessionSearch {
 
   // A copy of the filter, without what `offset` and `limit` hold.
   Ref<IQueryFilter> filter;
-  // The stored rows that have no record, except for those in `skipped`. Null if there are none to search for.
+  // The stored rows that have no record, and those in `skipped`. Null if there are none to search for.
   Ref<IQueryFilter> stored;
   SharedIds skipped = std::make_shared<const IdSet>();
   // The rows that have a record, and the search among their records. Null if they are not searched.
@@ -27,6 +27,9 @@ struct SessionSearch {
   std::vector<int32_t> distinctFields;
   int64_t offset = 0;
   int64_t limit = -1;
+  // Whether the rows in `skipped` must be returned in the places of their stored rows, if their records match. Then
+  // rows can be edited page by page. True for the searches with an offset or a limit that can do it.
+  bool keepsPlaces = false;
 
   // Whether both searches may return rows with the same values, only one of which must be returned.
   bool joinsDistinctRows() const noexcept { return records && !distinctFields.empty(); }
