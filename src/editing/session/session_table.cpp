@@ -9,6 +9,9 @@
 namespace vorn {
 namespace {
 
+// Reading so many rows takes less time than counting all that match.
+constexpr int64_t kFewRows = 100;
+
 // Reads either the matching rows or the skipped ones, whichever are fewer.
 int64_t countUntouched(const EditedTable& table, const SessionSearch& search) {
   IQueryFilter& stored = *search.stored;
@@ -31,7 +34,8 @@ int64_t countRows(const SharedEdits& shared, IQueryFilter* filter) {
   if (!filter || !selections::FilterUse(*filter).restrictsRows())
     return edits.table().count(nullptr) + (edits.delta().open() ? edits.countAdded() : 0);
   const SessionSearch search(edits, filter);
-  if (search.joinsDistinctRows()) {
+  const bool isFewRows = search.limit >= 0 && search.limit <= kFewRows && search.offset <= kFewRows;
+  if (search.joinsDistinctRows() || isFewRows) {
     const auto cursor = make<EditSearchCursor, ICursor>(shared, filter, true, vornEditSearchAll);
     int64_t count = 0;
     for (Ref<IRow> row; fetchRow(*cursor, row);) ++count;
