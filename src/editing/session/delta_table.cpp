@@ -275,11 +275,14 @@ void DeltaTable::unlock() noexcept {
   processLock_ = nullptr;
 }
 
-void DeltaTable::takeLockOf(DeltaTable& other) noexcept {
-  other.close();
-  isLocked_ = std::exchange(other.isLocked_, false);
-  lock_ = std::exchange(other.lock_, nullptr);
-  processLock_ = std::move(other.processLock_);
+void DeltaTable::continueFrom(DeltaTable& earlier) noexcept {
+  earlier.close();
+  isLocked_ = std::exchange(earlier.isLocked_, false);
+  lock_ = std::exchange(earlier.lock_, nullptr);
+  processLock_ = std::move(earlier.processLock_);
+  if (edited_.fields != earlier.edited_.fields) return;
+  expected_ = std::move(earlier.expected_);
+  names_ = std::move(earlier.names_);
 }
 
 // --- Searching -----------------------------------------------------------------------------------

@@ -88,7 +88,8 @@ class DeltaTable {
   bool tryToLock();
   bool isLocked() const noexcept { return isLocked_; }
   void unlock() noexcept;
-  void takeLockOf(DeltaTable& other) noexcept;
+  // Takes over the lock.
+  void continueFrom(DeltaTable& earlier) noexcept;
 
   // Whether the table of this name in the same workspace has pending edits.
   bool isEdited(const std::u16string& table) const;

@@ -513,7 +513,10 @@ void PendingEdits::endStep(bool isCommitted) noexcept {
 
 void PendingEdits::continueFrom(PendingEdits& earlier) {
   if (table_.fields != earlier.table_.fields) earlier.history_.moveFields(table_.indexesOf(earlier.table_));
-  delta_.takeLockOf(earlier.delta_);
+  delta_.continueFrom(earlier.delta_);
+  // Cascades open and release a table for each row that they delete. Reading all records each time would take too long.
+  recorded_.swap(earlier.recorded_);
+  recordedAt_ = std::exchange(earlier.recordedAt_, std::nullopt);
   history_ = std::exchange(earlier.history_, {});
   version_ = earlier.version_ + 1;
   removals_ = earlier.removals_;
