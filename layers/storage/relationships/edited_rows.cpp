@@ -26,13 +26,11 @@ void EditedRows::keepAsTheyAre(Table& table, ICursor& rows) {
             ->Update(newFilter(u"*", {}, selections::idSetOf(ids).get()).get(), VARIANT_TRUE, recording.out()));
 }
 
-std::vector<int64_t> EditedRows::holdersLeftBehind(const KeyReference& reference, IdList ids) {
-  const Ref<Table> keyTable = workspace_.openTable(reference.key.table->name),
-                   holderTable = workspace_.openTable(reference.holder.table->name);
-  const KeyField key(*keyTable, reference.key.field().name), held(*holderTable, reference.holder.field().name);
+// Returns the keys of these rows that no other row has. The rows that hold one of the other keys get records.
+std::vector<Variant> EditedRows::keysLeftBehind(const KeyField& key, const KeyField& held, Table& holderTable,
+                                                IdList ids) {
   IdSet gone;
   for (const int64_t id : ids) gone.add(id);
-
   KeySearch withSameKeys(key);
   for (const Variant& value : keysOfObjects(key, *selections::idSetOf(ids))) withSameKeys.add(value);
   std::unordered_map<RelationKey, Variant, RelationKey::Hash> left;
@@ -50,10 +48,24 @@ std::vector<int64_t> EditedRows::holdersLeftBehind(const KeyReference& reference
   KeySearch staying(held);
   for (const RelationKey& each : kept)
     if (left.erase(each)) staying.add(each);
-  keepAsTheyAre(*holderTable, *staying.open(newFilter(held.idAndKeyColumns()).get(), VARIANT_TRUE));
+  keepAsTheyAre(holderTable, *staying.open(newFilter(held.idAndKeyColumns()).get(), VARIANT_TRUE));
+  std::vector<Variant> keys;
+  for (const auto& [each, value] : left) keys.push_back(value);
+  return keys;
+}
 
+std::vector<int64_t> EditedRows::holdersLeftBehind(const KeyReference& reference, IdList ids) {
+  const auto& [key, holder] = reference;
+  const Ref<Table> holderTable = workspace_.openTable(holder.table->name);
+  const KeyField held(*holderTable, holder.field().name);
   KeySearch holders(held);
-  for (const auto& [each, value] : left) holders.add(value);
+  if (key.index == key.table->key) {
+    for (const int64_t id : ids) holders.add(Variant(id));  // no other row has the same ObjectID
+  } else {
+    const Ref<Table> keyTable = workspace_.openTable(key.table->name);
+    for (const Variant& value : keysLeftBehind({*keyTable, key.field().name}, held, *holderTable, ids))
+      holders.add(value);
+  }
   std::vector<int64_t> found;
   const Ref<ICursor> holding = holders.open(newFilter(held.idAndKeyColumns()).get(), VARIANT_TRUE);
   for (Ref<IRow> row; fetchRow(*holding, row);) found.push_back(requireObjectId(*row));

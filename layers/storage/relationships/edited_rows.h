@@ -5,6 +5,7 @@
 
 #include <vector>
 
+#include "core/relationships/relation_key.h"
 #include "storage/relationships/cascade_rules.h"
 #include "storage/sqlite/id_list.h"
 
@@ -25,6 +26,7 @@ class EditedRows {
   void clear(const KeyColumn& holder, IdList ids);
 
  private:
+  static std::vector<Variant> keysLeftBehind(const KeyField& key, const KeyField& held, Table& holderTable, IdList ids);
   static void keepAsTheyAre(Table& table, ICursor& rows);
 
   Workspace& workspace_;
