@@ -233,5 +233,31 @@ TEST(PendingEditsTest, PagesFitTogetherWhileTheirRowsAreEdited) {
   }
 }
 
+TEST(PendingEditsTest, ASearchProjectsRowsThatAreEditedMeanwhile) {
+  const Folder folder;
+  const auto workspace = newFolderWorkspace(folder);
+  const auto shape = newShapeField(u"Shape", vornGeometryPoint);
+  const Ref<IGeometryDef> definition = ask(*shape, &IField::get_GeometryDef);
+  check(query<IGeometryDefEdit>(definition)->putref_SpatialReference(reference(kWgs84).get()));
+  const auto lamps = query<ITable>(newFeatureClass(
+      workspace, u"Lamps",
+      newFields({newField(u"OBJECTID", vornFieldTypeOID), shape, newField(u"Watts", vornFieldTypeInteger)})));
+  for (int i = 0; i < 3; ++i) insert(lamps, {{}, point(9, 0), 60});
+  check(editOf(workspace)->StartEditing());
+  const auto filter = where(u"");
+  check(filter->putref_OutputSpatialReference(BString(u"Shape"), reference(kWebMercator).get()));
+  const auto rows = search(lamps, filter);
+  for (int i = 0; i < 3; ++i) {
+    const auto row = next(rows);
+    double x = 0;
+    check(query<IPoint>(valueOf(row, kShape).punkVal)->get_X(&x));
+    EXPECT_NEAR(x, 1'001'875, 1) << oidOf(row);
+    if (i > 0) continue;
+    const auto edited = getRow(lamps, 2);
+    setValue(edited, 2, 40);
+    check(edited->Store());
+  }
+}
+
 }  // namespace
 }  // namespace vorn

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include <vorn/errors.h>
+#include <vorn/time_values.h>
 
 #include "core/errors.h"
 #include "core/schema/field_lookup.h"
@@ -82,9 +83,31 @@ Ref<IRow> EditSearchCursor::nextStored() {
     }
     const Ref<IRow> record = mayHaveRecord && edits_->delta().open() ? edits_->findRecord(id) : nullptr;
     if (!record) return row;
-    if (!edits_->delta().isDeleted(*record)) return rowOf(*record);
+    if (!edits_->delta().isDeleted(*record)) return rowOfNew(*record);
   }
   return nullptr;
+}
+
+// Returns null if no record matches the filter.
+Ref<IRow> EditSearchCursor::findRecorded(IQueryFilter& filter) {
+  const Ref<ICursor> records = edits_->delta().search(&filter);
+  Ref<IRow> record;
+  return edits_->delta().fetchShown(*records, record) ? rowOf(*record) : nullptr;
+}
+
+// Returns the row of a record that was made since the cursor was opened, in the spatial reference and with the time
+// offset that the filter asks for.
+Ref<IRow> EditSearchCursor::rowOfNew(IRow& record) {
+  const selections::FilterUse use(*search_.filter);
+  if (!use.projects && !use.shiftsTimes) return rowOf(record);
+  const Ref<IQueryFilter> filter = filterForRow(ask(record, &IRow::get_OID));
+  Ref<ISpatialReference> output;
+  check(search_.filter->get_OutputSpatialReference(nullptr, output.out()));
+  check(filter->putref_OutputSpatialReference(BString(u"Shape"), output.get()));  // whatever the field's name
+  if (const auto timed = query<IQueryFilter3>(search_.filter))
+    check(queryOrThrow<IQueryFilter3>(filter)->putref_OutputTimeOffset(
+        ask(*timed, &IQueryFilter3::get_OutputTimeOffset).get()));
+  return findRecorded(*filter);
 }
 
 // Returns the row as its record has it, or null if that does not match the filter. For the offset, which only counts
@@ -97,9 +120,8 @@ Ref<IRow> EditSearchCursor::rowInPlace(const Ref<IRow>& stored, int64_t id) {
   }
   const Ref<IQueryFilter> filter = selections::copyOfFilter(search_.records.get());
   check(queryOrThrow<IQueryFilterFIDSet>(filter)->putref_FIDSet(selections::idSetOf({&id, 1}).get()));
-  const Ref<ICursor> found = edits_->delta().search(filter.get());
-  Ref<IRow> record;
-  return edits_->delta().fetchShown(*found, record) && returnedRecords_.add(id) ? rowOf(*record) : nullptr;
+  Ref<IRow> row = findRecorded(*filter);
+  return row && returnedRecords_.add(id) ? row : nullptr;
 }
 
 Ref<ICursor> EditSearchCursor::openRecorded() const {

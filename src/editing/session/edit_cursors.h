@@ -33,6 +33,8 @@ class EditSearchCursor final : public Implements<EditSearchCursor, ReadingCursor
   Ref<IRow> nextOfAll();
   Ref<IRow> nextStored();
   Ref<IRow> rowInPlace(const Ref<IRow>& stored, int64_t id);
+  Ref<IRow> findRecorded(IQueryFilter& filter);
+  Ref<IRow> rowOfNew(IRow& record);
   Ref<IRow> nextRecorded();
   Ref<ICursor> openRecorded() const;
   Ref<ICursor> openRemaining();
