@@ -18,7 +18,7 @@
 namespace vorn {
 namespace {
 
-constexpr size_t kIdsInBatch = 200;
+constexpr size_t kIdsInBatch = 200, kMostAhead = 1000;
 
 // The table invalidates its registered cursors when its schema changes.
 void registerCursor(IStoredClassImpl& rows, ICursorImpl& cursor) {
@@ -88,13 +88,6 @@ Ref<IRow> EditSearchCursor::nextStored() {
   return nullptr;
 }
 
-// Returns null if no record matches the filter.
-Ref<IRow> EditSearchCursor::findRecorded(IQueryFilter& filter) {
-  const Ref<ICursor> records = edits_->delta().search(&filter);
-  Ref<IRow> record;
-  return edits_->delta().fetchShown(*records, record) ? rowOf(*record) : nullptr;
-}
-
 // Returns the row of a record that was made since the cursor was opened, in the spatial reference and with the time
 // offset that the filter asks for.
 Ref<IRow> EditSearchCursor::rowOfNew(IRow& record) {
@@ -107,7 +100,9 @@ Ref<IRow> EditSearchCursor::rowOfNew(IRow& record) {
   if (const auto timed = query<IQueryFilter3>(search_.filter))
     check(queryOrThrow<IQueryFilter3>(filter)->putref_OutputTimeOffset(
         ask(*timed, &IQueryFilter3::get_OutputTimeOffset).get()));
-  return findRecorded(*filter);
+  const Ref<ICursor> records = edits_->delta().search(filter.get());
+  Ref<IRow> converted;
+  return fetchRow(*records, converted) ? rowOf(*converted) : nullptr;
 }
 
 // Returns the row as its record has it, or null if that does not match the filter. For the offset, which only counts
@@ -118,10 +113,25 @@ Ref<IRow> EditSearchCursor::rowInPlace(const Ref<IRow>& stored, int64_t id) {
     if (!matchingRecords_) matchingRecords_ = edits_->delta().findIds(search_.records.get());
     return matchingRecords_->contains(id) && returnedRecords_.add(id) ? stored : nullptr;
   }
+  const RecordsAhead::State state(edits_->version(), edits_->delta().rollbacks());
+  if (id <= ahead_.asked || id > ahead_.last || ahead_.readAt != state) readAhead(id, state);
+  ahead_.asked = id;
+  while (ahead_.id < id) {
+    const bool hasMore = edits_->delta().fetchShown(*ahead_.records, ahead_.record);
+    ahead_.id = hasMore ? ask(*ahead_.record, &IRow::get_OID) : INT64_MAX;
+  }
+  return ahead_.id == id && returnedRecords_.add(id) ? rowOf(*ahead_.record) : nullptr;
+}
+
+// Searches for the matching records among this one and those that follow it. Rows that come in the order of their ids
+// will soon need these. For others, one record at a time is enough.
+void EditSearchCursor::readAhead(int64_t id, const RecordsAhead::State& state) {
+  const bool isNext = id > ahead_.last && ahead_.readAt == state;
+  std::vector<int64_t> ids(isNext ? std::min(2 * ahead_.count, kMostAhead) : 1);
+  ids.resize(search_.recorded->copyFrom(id, ids));
   const Ref<IQueryFilter> filter = selections::copyOfFilter(search_.records.get());
-  check(queryOrThrow<IQueryFilterFIDSet>(filter)->putref_FIDSet(selections::idSetOf({&id, 1}).get()));
-  Ref<IRow> row = findRecorded(*filter);
-  return row && returnedRecords_.add(id) ? row : nullptr;
+  check(queryOrThrow<IQueryFilterFIDSet>(filter)->putref_FIDSet(selections::idSetOf(ids).get()));
+  ahead_ = {.records = edits_->delta().search(filter.get()), .count = ids.size(), .last = ids.back(), .readAt = state};
 }
 
 Ref<ICursor> EditSearchCursor::openRecorded() const {

@@ -29,11 +29,23 @@ class EditSearchCursor final : public Implements<EditSearchCursor, ReadingCursor
   Ref<IRow> nextRow();
 
  private:
+  // The records that match the filter among some that follow each other, for rowInPlace.
+  struct RecordsAhead {
+    using State = std::pair<uint64_t, std::optional<uint64_t>>;  // the version of the edits, and the rollbacks
+    Ref<ICursor> records;                                        // in the order of their ids
+    Ref<IRow> record;                                            // the latest that was read
+    int64_t id = INT64_MIN;                                      // of that; INT64_MAX at the end
+    int64_t asked = INT64_MIN;                                   // the latest id that was looked for
+    size_t count = 1;                                            // of the ids among which it searches
+    int64_t last = INT64_MIN;                                    // the greatest of these
+    State readAt;
+  };
+
   void followSession();
   Ref<IRow> nextOfAll();
   Ref<IRow> nextStored();
   Ref<IRow> rowInPlace(const Ref<IRow>& stored, int64_t id);
-  Ref<IRow> findRecorded(IQueryFilter& filter);
+  void readAhead(int64_t id, const RecordsAhead::State& state);
   Ref<IRow> rowOfNew(IRow& record);
   Ref<IRow> nextRecorded();
   Ref<ICursor> openRecorded() const;
@@ -57,6 +69,7 @@ class EditSearchCursor final : public Implements<EditSearchCursor, ReadingCursor
   bool wasRecordedOpened_ = false;
   IdSet returnedRecords_;                 // those of search_.recorded that need not be returned any more
   std::optional<IdSet> matchingRecords_;  // read if rows are skipped for an offset
+  RecordsAhead ahead_;
   std::optional<SessionRows> rows_;
   std::unordered_set<std::string> returned_;  // the values of the rows of a DISTINCT search
 };
