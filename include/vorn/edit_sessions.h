@@ -24,10 +24,10 @@
 // at once, and cannot be undone or discarded; the session shows such a change. Use the session's cursors instead.
 //
 // Searches return the rows without pending edits first, so an ORDER BY clause orders these and the others separately.
-// But with an offset or a limit, a row keeps its place when it is edited, so that clients can read and edit a table page
-// by page: the order is that of the stored values, and rows that only match since they were edited come last. While
-// there are pending edits, GROUP BY fails with error::NotSupported, and so do DISTINCT for fields that hold objects,
-// expressions after LIMIT and OFFSET, and subqueries that read a table with pending edits. GetRows, Select,
+// But with an offset or a limit, a row keeps its place when it is edited, so that clients can read and edit a table
+// page by page: the order is that of the stored values, and rows that only match since they were edited come last.
+// While there are pending edits, GROUP BY fails with error::NotSupported, and so do DISTINCT for fields that hold
+// objects, expressions after LIMIT and OFFSET, and subqueries that read a table with pending edits. GetRows, Select,
 // UpdateSearchedRows and DeleteSearchedRows return E_NOTIMPL.
 #pragma once
 
@@ -228,7 +228,8 @@ struct IRowAccessControl : IUnknown {
 };
 
 // Makes the cursors of a table share row objects: a cursor that does not recycle returns the object that a pool already
-// has for the row.
+// has for the row. Searches of an edit session return the edited rows of such a table last, even if they have an offset
+// or a limit.
 struct IRowPoolOwner : IUnknown {
   static constexpr Guid iid{"DA505705-9F09-4C13-85EF-9BCB869D4869"};
   virtual HRESULT OpenPool(IObjectCache** pool) noexcept = 0;
