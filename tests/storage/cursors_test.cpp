@@ -351,6 +351,20 @@ TEST_P(CursorTest, StoringAFoundRowDoesNotReadTheOthers) {
   }
 }
 
+TEST_P(CursorTest, AFirstPageAmongIdsTestsNoLaterRows) {
+  const auto jobs = newTable(workspace, u"Jobs", newFields({newField(u"ID", vornFieldTypeOID)}));
+  for (int i = 0; i < 4; ++i) insert(jobs, {{}});
+  const auto page = [](int32_t size) {
+    auto filter = among({1, 2, 4}, u"abs(-9223372036854775804 - ID) > 0");  // overflows for the ID 4
+    EXPECT_EQ(query<IQueryFilterDefinition3>(filter)->SetOffsetAndLimit(0, size), S_OK);
+    return filter;
+  };
+  EXPECT_EQ(oidsOf(search(jobs, page(2))), (Oids{1, 2}));
+  EXPECT_EQ(count(jobs, page(2)), 2);
+  int64_t number = 0;
+  EXPECT_EQ(jobs->RowCount(page(3).get(), &number), error::InvalidSql);
+}
+
 // A search reads the spatial index in several batches.
 TEST_P(CursorTest, AWideWindowFindsEachFeatureOnceWhileFeaturesChange) {
   constexpr int32_t kPoints = 6000;

@@ -346,9 +346,11 @@ void TableQuery::readIds(IQueryFilter* filter) {
 // other conditions by which SQLite can find rows, it may test these rows against the ids instead, whichever takes less
 // time.
 //
-// If there is an order, SQLite gets a list of ids, or it would have to sort the rows even if they are ordered by
-// ObjectID. With other conditions, a subquery finds the ids. So it does for the pages of a set, so that their order
-// does not depend on SQLite's choice. With a window, SQLite always steps through the ids.
+// The pages of a table are ordered by the ids, so that they fit together whichever way SQLite chooses. Stepping through
+// the ids takes no sorting.
+//
+// If there is another order, SQLite gets a list of ids, or it would have to sort the rows even if they are ordered by
+// ObjectID. With other conditions, a subquery finds the ids.
 void TableQuery::addCandidates(const TableSchema& table, bool hasConditions, std::u16string_view postfix) {
   const bool startsWithLimit = SqlTokenizer(postfix).next().isWord(u"LIMIT");
   const bool isOrdered = !startsWithLimit && !isBlankClause(postfix), isPage = startsWithLimit || isPaged();
@@ -358,7 +360,7 @@ void TableQuery::addCandidates(const TableSchema& table, bool hasConditions, std
                                    : kIdsInWindow;
   const std::string id = isQuery && !idSet_ ? result_->shapeRowId : objectId();
   const std::string ids = fmt::format("vorn_ids(?{}, {})", int{kIds}, size);
-  const bool isStepping = isQuery ? !hasConditions : hasWindow || (table.hasRowNumbers && !(hasConditions && isPage));
+  const bool isStepping = isQuery ? !hasConditions : table.hasRowNumbers;
   if (isStepping && !isOrdered) {
     if (isQuery)
       table_ += ", " + ids;  // at the end, because a RIGHT JOIN also returns rows that match nothing before it
@@ -423,6 +425,7 @@ void TableQuery::readDefinition(const TableSchema& table, IQueryFilterDefinition
     distinct_ = isDistinctPrefix(clause.view());
     if (distinct_) convertDates(table);
   }
+  if (stepsThroughPage_ && !result_) rest_ += " ORDER BY vorn$id";
   check(definition->get_PostfixClause(clause.out()));
   if (!isBlankClause(clause.view())) rest_ += ' ' + print(table, postfixClause(spelled(names, clause)));
   if (isPaged()) rest_ += fmt::format(" LIMIT ?{} OFFSET ?{}", int{kLimit}, int{kOffset});

@@ -59,6 +59,7 @@ struct Functions {
       return SQLITE_OK;
     }
     info->idxNum = kCandidates;
+    info->orderByConsumed = info->nOrderBy == 1 && info->aOrderBy[0].iColumn == kId && !info->aOrderBy[0].desc;
     if (sqlite3_value* count = nullptr; sqlite3_vtab_rhs_value(info, size, &count) == SQLITE_OK)
       info->estimatedRows = sqlite3_value_int64(count);
     // Fetching the row of an id takes several times as long as moving to the next row of a table.
