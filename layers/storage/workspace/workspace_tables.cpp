@@ -127,6 +127,7 @@ void WorkspaceTables::forget(Table& table) noexcept {
 void WorkspaceTables::updateTables() noexcept {
   static_cast<void>(keepingErrorInfo([&] {
     return guard([&] {
+      const Statement snapshot = connection().readSnapshot();  // or each table would lock the file for itself
       for (const auto& table : heldTables()) table->update();
     });
   }));
