@@ -46,6 +46,7 @@ TEST_F(QueryResults, FiltersNarrowTheQuery) {
 
 TEST_F(QueryResults, JoinsCanBeNestedOrListed) {
   execute(u"CREATE TABLE Visits (OID INTEGER PRIMARY KEY, Town INTEGER, Mark TEXT)");
+  execute(u"CREATE INDEX VisitedTowns ON Visits (Town)");
   execute(u"INSERT INTO Visits (Town, Mark) VALUES (1, 'good'), (1, 'bad'), (3, 'new')");
   execute(u"INSERT INTO Visits VALUES (5000000000, 9, 'lost')");
   const char16_t* const fields = u"Towns.Name, Lands.OID, Mark, Visits.OID, Towns.Shape";
@@ -79,11 +80,11 @@ TEST_F(QueryResults, JoinsCanBeNestedOrListed) {
       openQuery({u"Lands RIGHT JOIN Towns ON Towns.Land = -1", u"Towns.Name, Lands.OID, Towns.Shape"});
   EXPECT_EQ(rowsOf(search(matchless, lying(vornSpatialRelIntersects, boxAround(7, 9)))), "Fir,null,shape");
 
-  // A search that uses the spatial index misses a shape that is not in it.
+  // A search that uses the spatial index misses a shape that is not in it. The last query steps through the visits.
   const int32_t towns = ask(*query<IObjectClass>(openTable(workspace, u"Towns")), &IObjectClass::get_ObjectClassID);
   const std::string deletion = "DELETE FROM vorn_shapes_" + std::to_string(towns) + " WHERE vorn$id = 3";
   runAsOtherTool(folder.file(), deletion);
-  for (const auto& table : tables) EXPECT_EQ(count(table, nearby), 0);
+  for (const auto& table : {tables[0], tables[1]}) EXPECT_EQ(count(table, nearby), 0);
 }
 
 TEST_F(QueryResults, JoinInEveryKindOfWorkspace) {

@@ -342,9 +342,8 @@ void TableQuery::readIds(IQueryFilter* filter) {
 
 // Adds the condition that a row is in the filter's id set or window; see CandidateIds.
 //
-// The search steps through the ids, so that its first rows cost no more than the others. If a table is searched with
-// other conditions by which SQLite can find rows, it may test these rows against the ids instead, whichever takes less
-// time.
+// The search steps through the ids, so that its first rows cost no more than the others. If SQLite can find
+// rows by other conditions, it may test these rows against the ids instead, whichever takes less time.
 //
 // The pages of a table are ordered by the ids, so that they fit together whichever way SQLite chooses. Stepping through
 // the ids takes no sorting.
@@ -360,8 +359,7 @@ void TableQuery::addCandidates(const TableSchema& table, bool hasConditions, std
                                    : kIdsInWindow;
   const std::string id = isQuery && !idSet_ ? result_->shapeRowId : objectId();
   const std::string ids = fmt::format("vorn_ids(?{}, {})", int{kIds}, size);
-  const bool isStepping = isQuery ? !hasConditions : table.hasRowNumbers;
-  if (isStepping && !isOrdered) {
+  if ((isQuery || table.hasRowNumbers) && !isOrdered) {
     if (isQuery)
       table_ += ", " + ids;  // at the end, because a RIGHT JOIN also returns rows that match nothing before it
     else
