@@ -33,6 +33,10 @@
 // ITable::GetRow returns a joined row also if the source row has no related row, whose values are then null. Searches
 // leave such rows out, unless the join is a left outer one.
 //
+// If neither key is indexed, a search by a destination field can take far longer than reading all joined rows: 7 s
+// instead of 0.5 s for a million source rows. An index on the destination's key avoids this, and one on the source's
+// key finds the rows without reading the others. The classes of a stored relationship class have these indexes.
+//
 // In memory, ITable::GetRow and each hundred rows of a CLSID_TableSort search the destination for their keys. If the
 // relationship class is not stored, index its key fields, or each of these searches reads the whole destination. An
 // index does not help if the destination's key is a string and the source's a number or a GUID.
