@@ -94,8 +94,8 @@ struct IFeature : IObject {
   static constexpr Guid iid{"D4803EE9-79F4-11D0-97FC-0080C7F79481"};
   // Like get_Shape, but returns a copy that the caller may change, or keep while a cursor recycles the feature.
   virtual HRESULT get_ShapeCopy(IGeometry** shape) noexcept = 0;
-  // Returns the feature's own geometry, or S_OK and null if it has none. Changing the geometry changes the
-  // feature, and Store writes it. E_FAIL if the search did not fetch the shape field.
+  // Returns the feature's own geometry, or S_OK and null if it has none. Changing it changes the feature, and Store
+  // writes it if putref_Shape would accept it. E_FAIL if the search did not fetch the shape field.
   //
   // Moving, rotating, transforming or splitting the feature gives it another geometry, so call this again. The old one
   // keeps the shape from which that edit started, and changing it no longer changes the feature. If others had stored

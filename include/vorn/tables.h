@@ -50,8 +50,8 @@ struct ICursor : IUnknown {
   virtual HRESULT DeleteRow() noexcept = 0;
   // Inserts the buffer's values as a new row with a new ObjectID and GlobalID. `oid` receives the ObjectID, as
   // VT_I4 or, if it is too large, VT_I8. The buffer can be reused: it keeps its values, except that the cursors of
-  // stored tables also write both new ids into it. A back end's cursor may do that too, or leave both as they are.
-  // A row of any table can be inserted too, and keeps its own ids. Fields but the shape are matched by name, also by
+  // stored tables also write both new ids into it; those of back ends may. A row of any table can be inserted too, and
+  // stays as it is, but putref_Shape must accept its shape. Fields but the shape are matched by name, also by
   // that of a copy (Trees_Height for Trees.Height). Fails with error::FieldNotFound if only ids have a name in common.
   virtual HRESULT InsertRow(IRowBuffer* buffer, VARIANT* oid) noexcept = 0;
   // Commits the pending rows of a buffered insert cursor; S_FALSE if there are none. Releasing the cursor flushes

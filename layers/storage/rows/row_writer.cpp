@@ -8,6 +8,7 @@
 #include <vorn/geometry.h>
 
 #include "core/schema/field_types.h"
+#include "core/schema/shape_fitting.h"
 #include "core/schema/stored_values.h"
 #include "framework/cloning/cloning.h"
 #include "platform/values/variant.h"
@@ -30,6 +31,17 @@ bool lacksValue(const FieldSchema& field, const VARIANT& value) {
   return value.vt == VT_EMPTY || (value.vt == VT_NULL && !field.nullable);
 }
 
+bool takesAnyType(const TableSchema& table) noexcept {
+  return table.geometryType == vornGeometryNull || table.geometryType == vornGeometryAny;
+}
+
+// Nothing is known about the shapes of another program's table.
+std::optional<RowWriter::ShapeDimensions> dimensionsOf(const TableSchema& table) {
+  if (table.shape < 0 || table.id < 0 || !table.geometryDef) return std::nullopt;
+  return RowWriter::ShapeDimensions{.hasZ = ask(*table.geometryDef, &IGeometryDef::get_HasZ) != VARIANT_FALSE,
+                                    .hasM = ask(*table.geometryDef, &IGeometryDef::get_HasM) != VARIANT_FALSE};
+}
+
 // Without the second SELECT, SQLite would count the depth of the query's conditions twice, and refuse long ones.
 std::string amongRowsOf(const TableQuery& query) { return "IN (SELECT * FROM (" + query.selectIds() + "))"; }
 
@@ -43,6 +55,7 @@ RowWriter::RowWriter(Connection& connection, std::shared_ptr<const TableSchema> 
     : connection_(connection),
       table_(std::move(table)),
       holdsCopies_(isScratch || isDeltaTable(*table_)),
+      dimensions_(holdsCopies_ ? std::nullopt : dimensionsOf(*table_)),
       rowWrites_(connection.rowWrites(table_->name)),
       memory_(table_->fields.size()) {}
 
@@ -70,7 +83,7 @@ void RowWriter::bind(Statement& statement, int parameter, int field, const RowVa
   const VARIANT& value = values.value(field);
   if (schema.type == vornFieldTypeGeometry) {
     requireStorable(schema, value, nulls);
-    return bindShape(statement, parameter, field, value);
+    return bindShape(statement, parameter, field, value, nulls);
   }
   const VARIANT* stored = &value;
   Variant converted;
@@ -87,33 +100,36 @@ void RowWriter::bind(Statement& statement, int parameter, int field, const RowVa
   bindValue(statement, parameter, schema.type, *stored, memory_[field]);
 }
 
-void RowWriter::bindShape(Statement& statement, int parameter, int field, const VARIANT& value) {
+// putref_Shape has checked and fitted most shapes. Others come from rows of another class, or were changed in place.
+void RowWriter::bindShape(Statement& statement, int parameter, int field, const VARIANT& value, Nulls nulls) {
   const Ref<ISpatialReference>& wanted = field == table_->shape ? table_->reference : table_->fields[field].reference;
   auto shape = value.vt == VT_UNKNOWN ? query<IGeometry>(value.punkVal) : nullptr;
-  if (shape && field == table_->shape) checkShapeType(*shape);
-  Variant projected;
+  const ShapeDimensions* const dimensions = nulls == Nulls::Refused && dimensions_ ? &*dimensions_ : nullptr;
+  Variant fitted;
   const VARIANT* stored = &value;
-  // A buffer from another table may hold a shape in any spatial reference.
-  if (const auto reference = shape && wanted ? ask(*shape, &IGeometry::get_SpatialReference) : nullptr) {
-    if (reference != wanted) {
-      shape = cloneOf(shape);
+  if (shape) {
+    if (field == table_->shape) checkShapeType(*shape);
+    if (dimensions && !takesAnyType(*table_)) requireZs(*shape, dimensions->hasZ);
+    const bool hasM = dimensions && dimensions->hasM, hasGrid = wanted || hasM;
+    const bool isFitted = (!hasGrid || ask(*shape, &IGeometry::get_SpatialReference) == wanted) &&
+                          (!dimensions || isMAware(shape.get()) == hasM);
+    if (!isFitted) {
+      shape = cloneOf(shape);  // the row keeps its own
       if (!shape) throw Failure(error::ValueTypeMismatch, table_->fields[field].name);
-      check(shape->Project(wanted.get()));
-      projected = Variant(shape);
-      stored = &projected;
+      fitted = Variant(shape);
+      stored = &fitted;
     }
-    // Searches rely on the grid, and a shape may have been changed in place since it was set and snapped.
-    check(shape->SnapToSpatialReference());
+    check(fitToReference(*shape, wanted.get()));
+    if (hasM || (dimensions && !isFitted)) check(fitMeasures(*shape, hasM));
   }
   bindValue(statement, parameter, vornFieldTypeGeometry, *stored, memory_[field]);
   if (field == table_->shape && (table_->length >= 0 || table_->area >= 0)) measures_ = measuresOf(shape.get());
 }
 
-// putref_Shape checks this too, but a buffer of another class passed only the check of that class. The extension of a
-// class may accept points.
+// The extension of a class may accept points.
 void RowWriter::checkShapeType(IGeometry& shape) const {
-  const vornGeometryType wanted = table_->geometryType, type = ask(shape, &IGeometry::get_GeometryType);
-  if (type == wanted || wanted == vornGeometryNull || wanted == vornGeometryAny) return;
+  const vornGeometryType type = ask(shape, &IGeometry::get_GeometryType);
+  if (type == table_->geometryType || takesAnyType(*table_)) return;
   if (type == vornGeometryPoint && table_->extension != Guid{}) return;
   throw Failure(error::GeometryTypeUnsupported, table_->name);
 }

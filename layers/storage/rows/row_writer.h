@@ -20,13 +20,18 @@ namespace vorn::storage {
 
 class RowWriter {
  public:
-  // Whether fields that are not nullable may be null. Whoever writes a row in several steps needs that.
+  // Whether fields that are not nullable may be null. Edit sessions need that, because they write a row in several
+  // steps. They have also checked and fitted its shape before.
   enum class Nulls : uint8_t { Refused, Allowed };
 
   struct UpdateOptions {
     bool includeShape = false;  // write the shape even if it is not marked as changed
     bool keepGlobalId = false;
     Nulls nulls = Nulls::Refused;
+  };
+
+  struct ShapeDimensions {
+    bool hasZ, hasM;
   };
 
   RowWriter(Connection& connection, std::shared_ptr<const TableSchema> table, bool isScratch = false);
@@ -55,7 +60,7 @@ class RowWriter {
   // Throws error::FieldError if the column would store the string as a number that is read back as another string.
   void requireKept(const FieldSchema& field, std::u16string_view text) const;
   void bind(Statement& statement, int parameter, int field, const RowValues& values, Nulls nulls);
-  void bindShape(Statement& statement, int parameter, int field, const VARIANT& value);
+  void bindShape(Statement& statement, int parameter, int field, const VARIANT& value, Nulls nulls);
   void checkShapeType(IGeometry& shape) const;
   void bindMeasure(Statement& statement, int parameter, int field);
   std::vector<int> fieldsToWrite(const RowValues& values, UpdateOptions options) const;
@@ -77,6 +82,7 @@ class RowWriter {
   Connection& connection_;
   const std::shared_ptr<const TableSchema> table_;
   const bool holdsCopies_;
+  const std::optional<ShapeDimensions> dimensions_;  // of new shapes; empty if the table takes any
   uint64_t& rowWrites_;
   Triggers triggers_;
   Connection::SchemaMark triggersReadAt_;

@@ -10,6 +10,7 @@
 #include "core/errors.h"
 #include "core/relationships/relationship_ends.h"
 #include "core/schema/field_lookup.h"
+#include "core/schema/shape_fitting.h"
 #include "core/schema/shared_fields.h"
 #include "core/schema/stored_values.h"
 #include "core/tables/changed_shape.h"
@@ -63,9 +64,7 @@ class ClientRow {
     if (table.shapeField < 0 || !hasChangedShape(row)) return;
     changedShape_ = table.shapeField;
     // The table will snap a copy to its grid. The row object must hold the same shape, because it compares them later.
-    const auto feature = query<IFeature>(&row);
-    const auto shape = feature ? ask(*feature, &IFeature::get_Shape) : nullptr;
-    if (shape) static_cast<void>(keepingErrorInfo([&] { return shape->SnapToSpatialReference(); }));
+    static_cast<void>(keepingErrorInfo([&] { return guard([&] { snapOwnShape(row); }); }));
   }
   // Returns VT_EMPTY if the row does not carry the field.
   Variant value(int32_t field) const {
@@ -84,6 +83,14 @@ class ClientRow {
   }
 
  private:
+  void snapOwnShape(IRowBuffer& row) const {
+    const auto feature = query<IFeature>(&row);
+    const auto shape = feature ? ask(*feature, &IFeature::get_Shape) : nullptr;
+    const auto dataset = query<IGeoDataset>(&table_.table);
+    const auto reference = dataset ? ask(*dataset, &IGeoDataset::get_SpatialReference) : nullptr;
+    if (shape && reference && equalObjects(ask(*shape, &IGeometry::get_SpatialReference).get(), reference.get()))
+      check(shape->SnapToSpatialReference());
+  }
   int32_t indexOf(int32_t field) const { return isCurrent_ ? field : table_.indexIn(row_, field); }
 
   IRowBuffer& row_;
@@ -92,6 +99,18 @@ class ClientRow {
   const Ref<IRowStatusImpl> status_;
   int32_t changedShape_ = -1;
 };
+
+// Saving the session is too late to refuse a shape. Those that putref_Shape has not seen were changed in place.
+void fitShape(IGeometry& shape, const EditedTable& table, IField& field) {
+  const auto featureClass = query<IFeatureClass>(&table.table);
+  const Ref<IGeometryDef> definition = ask(field, &IField::get_GeometryDef);
+  if (!featureClass || !definition || ask(*featureClass, &IFeatureClass::get_ShapeType) == vornGeometryAny) return;
+  requireTypeFor(shape, *featureClass);
+  requireZs(shape, ask(*definition, &IGeometryDef::get_HasZ) != VARIANT_FALSE);
+  const auto dataset = query<IGeoDataset>(featureClass);
+  if (dataset) check(fitToReference(shape, ask(*dataset, &IGeoDataset::get_SpatialReference).get()));
+  check(fitMeasures(shape, ask(*definition, &IGeometryDef::get_HasM) != VARIANT_FALSE));
+}
 
 }  // namespace
 
@@ -381,7 +400,11 @@ FieldValues PendingEdits::newValuesOf(IRowBuffer& row, IRowBuffer* fallback,
       if (equalValues(value, now)) continue;
     }
     if (value.vt == VT_EMPTY) continue;
-    found.emplace_hint(found.end(), i, ownCopy(storableValue(value, *fieldAt(*table_.fields, i))));
+    const Ref<IField> field = fieldAt(*table_.fields, i);
+    value = ownCopy(storableValue(value, *field));
+    if (const auto shape = i == table_.shapeField ? objectIn<IGeometry>(value) : nullptr)
+      fitShape(*shape, table_, *field);
+    found.emplace_hint(found.end(), i, std::move(value));
   }
   return found;
 }

@@ -18,6 +18,7 @@
 #include "core/tables/new_ids.h"
 #include "core/tables/row_copy.h"
 #include "core/workspace/workspaces.h"
+#include "framework/cloning/cloning.h"
 #include "platform/answer.h"
 #include "platform/values/variant.h"
 
@@ -266,6 +267,7 @@ void ObjectCursor::copyValues(IRowBuffer* from, IRow* to) {
     if (Variant value = valueAt(*from, place); value.vt != VT_EMPTY) {
       if (value.vt == VT_DATE && ask(*fieldAt(*wanted, index), &IField::get_Type) == vornFieldTypeString)
         value = stringOfDate(value.date, *fieldAt(*given, place));
+      if (index == shapeField && given != wanted) value = ownCopy(value);  // SetShape changes it in place
       const auto geometry = objectIn<IGeometry>(value);
       check(index == shapeField ? feature->SetShape(geometry.get()) : target->WriteValue(index, &value));
     }

@@ -1,4 +1,5 @@
 // The methods of the edit interfaces that split a feature.
+#include "core/schema/shape_fitting.h"
 #include "rows/feature/feature.h"
 #include "rows/split/feature_split.h"
 #include "rows/split/shared_values.h"

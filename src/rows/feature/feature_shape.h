@@ -43,6 +43,4 @@ class FeatureShape : public FeatureEntry<FeatureShape, IFeatureBufferImpl, IFeat
   int32_t field_ = -1;
 };
 
-bool isZAware(IGeometry* geometry) noexcept;
-
 }  // namespace vorn

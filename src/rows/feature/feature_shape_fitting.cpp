@@ -4,20 +4,12 @@
 #include <vorn/workspace.h>
 
 #include "core/errors.h"
-#include "core/schema/geometry_types.h"
+#include "core/schema/shape_fitting.h"
 #include "core/workspace/workspaces.h"
 #include "rows/feature/feature.h"
 
 namespace vorn {
 namespace {
-
-bool acceptsPoints(IFeatureClass* featureClass) noexcept {
-  Ref<IUnknown> extension;
-  VARIANT_BOOL accepts = VARIANT_FALSE;
-  if (failed(featureClass->get_Extension(extension.out()))) return false;
-  const auto acceptance = query<IAcceptsPoints>(extension);
-  return acceptance && succeeded(acceptance->get_AcceptsPoints(&accepts)) && accepts;
-}
 
 // A database workspace below release 2.4 cannot store vertical segments.
 HRESULT supportsVerticalSegments(ITable* table, bool& supports) noexcept {
@@ -32,31 +24,18 @@ HRESULT supportsVerticalSegments(ITable* table, bool& supports) noexcept {
   return MerivalUtil::IsAtOrAboveRelease(workspace.get(), 2, 4, -1, supports);
 }
 
-std::u16string expectationOf(vornGeometryType type) {
-  const char16_t* name = nameOf(kGeometryTypeNames, type);
-  return name ? u"The class accepts only " + std::u16string(name) : u"The class has no geometry type.";
-}
-
 }  // namespace
-
-bool isZAware(IGeometry* geometry) noexcept {
-  VARIANT_BOOL aware = VARIANT_FALSE;
-  const auto z = query<IZAware>(geometry);
-  return z && succeeded(z->get_ZAware(&aware)) && aware;
-}
 
 HRESULT FeatureShape::PrepareGeometry(IGeometry* geometry) noexcept {
   const auto dataset = query<IGeoDataset>(record().owner());
   if (!geometry || !dataset) return S_OK;
-  Ref<ISpatialReference> wanted, own;
+  Ref<ISpatialReference> wanted;
   RETURN_IF_FAILED(dataset->get_SpatialReference(wanted.out()));
   if (!wanted) return S_OK;
-  RETURN_IF_FAILED(geometry->get_SpatialReference(own.out()));
-  if (own != wanted && !sameObject(own.get(), wanted.get())) RETURN_IF_FAILED(geometry->Project(wanted.get()));
+  RETURN_IF_FAILED(fitToReference(*geometry, wanted.get()));
   VARIANT_BOOL snaps = VARIANT_FALSE;
   RETURN_IF_FAILED(wanted->get_HasXYPrecision(&snaps));
   if (!snaps) return S_OK;
-  RETURN_IF_FAILED(geometry->SnapToSpatialReference());
 
   vornGeometryType type{};
   RETURN_IF_FAILED(geometry->get_GeometryType(&type));
@@ -106,34 +85,17 @@ HRESULT FeatureShape::projectShape(IGeometry& shape, ISpatialReference* referenc
 
 HRESULT FeatureShape::checkShapeForField(IGeometry* geometry) noexcept {
   return attempt<IFeature>([&] {
-    if (const auto featureClass = query<IFeatureClass>(record().owner())) {
-      const vornGeometryType type = ask(*geometry, &IGeometry::get_GeometryType);
-      const vornGeometryType wanted = ask(*featureClass, &IFeatureClass::get_ShapeType);
-      if (type != wanted && !(type == vornGeometryPoint && acceptsPoints(featureClass.get())))
-        throw Failure(error::GeometryTypeUnsupported, expectationOf(wanted));
-    }
+    if (const auto featureClass = query<IFeatureClass>(record().owner())) requireTypeFor(*geometry, *featureClass);
     bool hasZ = false;
     check(shapeFieldHas(&IGeometryDef::get_HasZ, hasZ));
-    const bool isAware = isZAware(geometry);
-    if (hasZ && !isAware) throw Failure(error::GeometryHasNoZ);
-    if (!hasZ && isAware) throw Failure(error::GeometryMustNotHaveZ);
-    if (isAware && !ask(*query<IZAware>(geometry), &IZAware::get_HasAllZs)) throw Failure(error::GeometryHasNullZ);
+    requireZs(*geometry, hasZ);
   });
 }
 
 HRESULT FeatureShape::prepareShapeMeasures(IGeometry* geometry) noexcept {
   bool hasM = false;
   RETURN_IF_FAILED(shapeFieldHas(&IGeometryDef::get_HasM, hasM));
-  if (const auto m = query<IMAware>(geometry)) RETURN_IF_FAILED(m->put_MAware(flag(hasM)));
-  if (!hasM) return S_OK;
-  Ref<ISpatialReference> reference;
-  RETURN_IF_FAILED(geometry->get_SpatialReference(reference.out()));
-  if (!reference) return S_OK;
-  VARIANT_BOOL snaps = VARIANT_TRUE;
-  if (const auto capability = query<IMCapability>(reference)) RETURN_IF_FAILED(capability->get_HasM(&snaps));
-  if (snaps) RETURN_IF_FAILED(reference->get_HasMPrecision(&snaps));
-  const auto snapping = query<IMSnap>(geometry);
-  return snaps && snapping ? snapping->SnapMsToSpatialReference() : S_OK;
+  return fitMeasures(*geometry, hasM);
 }
 
 HRESULT FeatureShape::shapeFieldHas(HRESULT (IGeometryDef::*property)(VARIANT_BOOL*) noexcept, bool& has) noexcept {

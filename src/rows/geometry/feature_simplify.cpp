@@ -2,6 +2,7 @@
 
 #include <vorn/geometry_editing.h>
 
+#include "core/schema/shape_fitting.h"
 #include "rows/feature/feature.h"
 
 namespace vorn {

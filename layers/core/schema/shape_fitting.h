@@ -1,0 +1,27 @@
+// How a class takes shapes. IFeature::putref_Shape, the tables that write rows and the edit sessions share these
+// functions, so a class accepts the same shapes and stores them in the same form, whatever way they take.
+#pragma once
+
+#include <vorn/geometry.h>
+#include <vorn/tables.h>
+
+namespace vorn {
+
+bool isZAware(IGeometry* shape) noexcept;
+bool isMAware(IGeometry* shape) noexcept;
+
+// Throws error::GeometryTypeUnsupported unless the class stores shapes of this type.
+void requireTypeFor(IGeometry& shape, IFeatureClass& featureClass);
+// Throws error::GeometryHasNoZ or error::GeometryHasNullZ if the class has Z values and the shape lacks some, and
+// error::GeometryMustNotHaveZ if only the shape has them.
+void requireZs(IGeometry& shape, bool classHasZ);
+
+// These change the shape in place, and leave one that already fits as it is.
+
+// Projects the shape into the class's spatial reference, and snaps it to the grid. A shape without a reference gets
+// that of the class, which may be null.
+[[nodiscard]] HRESULT fitToReference(IGeometry& shape, ISpatialReference* reference) noexcept;
+// Adds or removes M values as the class has them, and snaps them to the grid of the shape's reference.
+[[nodiscard]] HRESULT fitMeasures(IGeometry& shape, bool classHasM) noexcept;
+
+}  // namespace vorn
