@@ -77,8 +77,10 @@ TEST_F(FeatureShapesTest, SimplifyingMakesEachKindOfShapeSimple) {
   const auto simplifier = query<IFeatureSimplify>(feature);
   const auto withoutZ = withZs(vornGeometryPolyline, {{0, 0, 1}, {1, 0, kNone}, {2, 1, 3}});
   EXPECT_EQ(simplicity(feature, withoutZ), std::pair(9, false));
+  // The last vertex belongs to a ring that is cut off.
+  const auto crossing = withZs(vornGeometryPolygon, {{0, 0, 1}, {0, 10, 2}, {10, 10, 3}, {10, 0, 4}, {5, 15, kNone}});
   const Ref<IGeometry> faulty[] = {polygon({{0, 0}, {4, 4}, {4, 0}, {0, 4}}), line({{0, 0}, {0, 0}, {1, 1}}),
-                                   multipoint({{1, 1}, {1, 1}}), withoutZ};
+                                   multipoint({{1, 1}, {1, 1}}), withoutZ, crossing};
   for (const auto& geometry : faulty) {
     SCOPED_TRACE(&geometry - faulty);
     if (const auto state = query<ISimplicity>(geometry)) check(state->put_IsKnownSimple(VARIANT_TRUE));

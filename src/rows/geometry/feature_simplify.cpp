@@ -13,11 +13,14 @@ HRESULT FeatureSimplify::SimplifyGeometry(IGeometry* geometry) noexcept {
   Ref<ISpatialReference> reference;
   if (const auto dataset = query<IGeoDataset>(record().owner()))
     RETURN_IF_FAILED(dataset->get_SpatialReference(reference.out()));
+  // Simplifying may cut off a ring of which no vertex has a Z, and may add vertices without one.
+  const auto z = isZAware(geometry) ? query<IZValues>(geometry) : nullptr;
+  if (z) RETURN_IF_FAILED(z->FillMissingZs());
   if (reference) {
     if (polygon) RETURN_IF_FAILED(polygon->SimplifyPolygon());
     RETURN_IF_FAILED(geometry->Project(reference.get()));
   }
-  if (const auto z = query<IZValues>(geometry); z && isZAware(geometry)) RETURN_IF_FAILED(z->FillMissingZs());
+  if (z) RETURN_IF_FAILED(z->FillMissingZs());
   if (polygon) return polygon->SimplifyPolygon();
   if (const auto line = query<IPolylineSimplify>(geometry)) return line->Simplify();
   const auto other = query<ISimplify>(geometry);
