@@ -528,6 +528,8 @@ TEST_P(CursorTest, ViewsAndTablesWithOtherKeysAreReadCompletely) {
       EXPECT_EQ(sizes, (std::vector{70, 80, 90}));
     }
   }
+  Ref<ICursor> rows;
+  EXPECT_EQ(openTable(workspace, u"Large")->Search(among({1}).get(), VARIANT_FALSE, rows.out()), error::NoOidField);
 }
 
 TEST_P(CursorTest, DeletingATableInvalidatesItsWriteCursors) {

@@ -225,7 +225,7 @@ void TableQuery::readFilter(const TableSchema& table, IQueryFilter* filter, Conn
   const auto names = readSubqueries(table, filter, connection);
   const std::u16string clause = spelled(names, ask(*filter, &IQueryFilter::get_WhereClause));
   const bool hasClause = !isBlankClause(clause);
-  readIds(filter);
+  readIds(table, filter);
   if (const int32_t limit = timeLimitOf(filter)) timeLimit_ = limit;
   const size_t before = rest_.size();
   if (hasClause && !readComparison(table, clause)) addCondition(print(table, clauseOf(clause)));
@@ -323,11 +323,12 @@ void TableQuery::addCondition(std::string_view condition) {
   rest_ += ')';
 }
 
-void TableQuery::readIds(IQueryFilter* filter) {
+void TableQuery::readIds(const TableSchema& table, IQueryFilter* filter) {
   const auto holder = query<IQueryFilterFIDSet>(filter);
   Ref<IFIDSet> set;
   if (holder) check(holder->get_FIDSet(set.out()));
   if (!set) return;
+  if (!result_ && !table.hasRowNumbers) throw Failure(error::NoOidField, table.name);
   int64_t first = 0, second = 0;
   const Ref<IEnumIDs> ids = ask(*set, &IFIDSet::get_IDs);
   hasOneId_ = fetched(ids->Next(&first)) && !fetched(ids->Next(&second));

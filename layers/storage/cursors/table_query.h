@@ -66,7 +66,7 @@ class TableQuery {
   void convertDates(const TableSchema& table);
   void readFields(const TableSchema& table, IQueryFilter* filter);
   bool readComparison(const TableSchema& table, std::u16string_view clause);
-  void readIds(IQueryFilter* filter);
+  void readIds(const TableSchema& table, IQueryFilter* filter);
   void addCandidates(const TableSchema& table, bool hasConditions, std::u16string_view postfix);
   void readShape(const TableSchema& table, ISpatialFilter* filter, bool hasClause);
   void readDefinition(const TableSchema& table, IQueryFilterDefinition* definition,
