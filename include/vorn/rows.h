@@ -94,20 +94,22 @@ struct IFeature : IObject {
   static constexpr Guid iid{"D4803EE9-79F4-11D0-97FC-0080C7F79481"};
   // Like get_Shape, but returns a copy that the caller may change, or keep while a cursor recycles the feature.
   virtual HRESULT get_ShapeCopy(IGeometry** shape) noexcept = 0;
-  // Returns the feature's own geometry, or S_OK and null if it has none. Changing it changes the feature, and Store
-  // writes it if putref_Shape would accept it. E_FAIL if the search did not fetch the shape field.
+  // Returns the feature's own geometry, or S_OK and null if it has none. Changing it changes this feature and no other,
+  // because a row or buffer that is given the geometry takes a copy. Store writes it if putref_Shape would accept it.
+  // E_FAIL if the search did not fetch the shape field.
   //
   // Moving, rotating, transforming or splitting the feature gives it another geometry, so call this again. The old one
   // keeps the shape from which that edit started, and changing it no longer changes the feature. If others had stored
-  // another shape, the edit started from theirs. A geometry from putref_Shape may also be replaced when the feature is
-  // stored after an undo.
+  // another shape, the edit started from theirs.
   virtual HRESULT get_Shape(IGeometry** shape) noexcept = 0;
   // Sets the shape, or clears it for null. The feature keeps the caller's object and MODIFIES IT IN PLACE: it is
   // projected to the class's spatial reference, snapped to that reference's grid, and made M-aware or not to match
-  // the field. A geometry without a spatial reference is assumed to be in the class's.
+  // the field. A geometry without a spatial reference is assumed to be in the class's. The geometry of another row,
+  // see get_Shape, is copied instead, and stays as it is.
   //
-  // A loader that reuses one geometry must therefore call putref_SpatialReference again for each feature.
-  // Otherwise the next coordinates are taken to be in the class's system, and are stored in the wrong place.
+  // Once the feature is stored, the caller may put the object into the next one; the first keeps its shape. A loader
+  // that reuses one geometry must call putref_SpatialReference again for each feature. Otherwise the next coordinates
+  // are taken to be in the class's system, and are stored in the wrong place.
   //
   // Fails with error::GeometryTypeUnsupported if the type differs from the class's. If the field has Z values, the
   // geometry must be Z-aware (error::GeometryHasNoZ) with a Z at every vertex (error::GeometryHasNullZ); if not,

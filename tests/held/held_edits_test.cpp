@@ -178,6 +178,84 @@ TEST_P(HeldEditsTest, TheFeaturesOwnGeometryStaysItsOwnAfterAnUndo) {
   EXPECT_EQ(pointsOf(shapeOf(pipe)), (Points{{0, 0}, {50, 0}}));
 }
 
+// The geometry of one feature is given to another row, which is then written.
+TEST_P(HeldEditsTest, AGeometryBelongsToOneFeature) {
+  const auto measured = newShapeField(u"Shape", vornGeometryPolyline);
+  check(query<IGeometryDefEdit>(ask(*measured, &IField::get_GeometryDef))->put_HasM(VARIANT_TRUE));
+  const auto pipes = table(u"Pipes", measured), others = features(u"Drains", vornGeometryPolyline);
+  const auto existing = place(pipes, line({{0, 0}, {1, 0}}));
+  const auto giveToFeature = [](const Ref<IFeature>& feature, const Ref<IGeometry>& shape) {
+    reshape(feature, shape);
+    return feature;
+  };
+  const std::pair<const char*, std::function<Ref<IFeature>(const Ref<IGeometry>&)>> ways[] = {
+      {"existing feature", [&](const auto& shape) { return giveToFeature(existing, shape); }},
+      {"new feature", [&](const auto& shape) { return giveToFeature(query<IFeature>(createRow(pipes, {})), shape); }},
+      {"feature of a class without M",
+       [&](const auto& shape) { return giveToFeature(query<IFeature>(createRow(others, {})), shape); }},
+      {"buffer of a class without M", [&](const auto& shape) { return place(others, shape); }},
+  };
+  for (const auto& [name, give] : ways) {
+    SCOPED_TRACE(name);
+    const auto withM = line({{0, 0}, {100, 0}});
+    check(query<IMAware>(withM)->put_MAware(VARIANT_TRUE));
+    const auto pipe = place(pipes, withM);
+    const auto shape = shapeOf(pipe);
+    check(query<IPointCollection>(shape)->AddPoint(query<IPoint>(point(100, 50)).get(), nullptr, nullptr));
+    const auto other = give(shape);
+    ASSERT_EQ(pipe->Store(), S_OK) << lastError();
+    const auto stored = getRow(pipes, oidOf(pipe));
+    EXPECT_EQ(pointsOf(shapeOf(stored)), (Points{{0, 0}, {100, 0}, {100, 50}}));
+    EXPECT_TRUE(ask(*query<IMAware>(shapeOf(stored)), &IMAware::get_MAware));
+
+    // Neither an outdated row object nor a change of one feature affects the other.
+    reshape(query<IFeature>(stored), line({{500, 0}, {600, 0}}));
+    EXPECT_EQ(move({pipe}, 1), S_OK) << lastError();
+    check(query<ITransform2D>(shapeOf(other))->Move(vectorOf(0, 7).get()));
+    ASSERT_EQ(other->Store(), S_OK) << lastError();
+    EXPECT_EQ(pointsOf(shapeOf(getRow(ask(*other, &IRow::get_Table), oidOf(other)))),
+              (Points{{0, 7}, {100, 7}, {100, 57}}));
+    EXPECT_EQ(pointsOf(shapeOf(getRow(pipes, oidOf(pipe)))), (Points{{501, 0}, {601, 0}}));
+  }
+}
+
+TEST_P(HeldEditsTest, ALoaderMayReuseItsGeometry) {
+  const auto poles = features(u"Poles", vornGeometryPoint);
+  const auto shape = point(0, 0);
+  const auto moveTo = [&](double x) { check(query<IPoint>(shape)->PutCoords(x, 0)); };
+  Rows rows;
+  for (int i = 0; i < 3; ++i) {
+    moveTo(i);
+    rows.push_back(createRow(poles, {}));
+    reshape(query<IFeature>(rows.back()), shape);
+  }
+  moveTo(7);  // this still changes the last one
+  for (const Ref<IRow>& row : rows) {
+    setValue(row, kCode, u"ours");
+    ASSERT_EQ(row->Store(), S_OK) << lastError();
+  }
+  for (const auto& [index, x] : {std::pair(0, 0), std::pair(1, 1), std::pair(2, 7)}) {
+    EXPECT_EQ(pointsOf(shapeOf(getRow(poles, oidOf(rows[index]))))[0].X, x);
+  }
+}
+
+// The cursor returns the same row object again.
+TEST_P(HeldEditsTest, ARecycledRowForgetsWhatItStored) {
+  const auto poles = features(u"Poles", vornGeometryPoint);
+  for (int i = 0; i < 2; ++i) place(poles, point(i, 0));
+  Ref<ICursor> cursor;
+  Ref<IRow> row;
+  rollBack([&] {
+    check(poles->Search(nullptr, VARIANT_TRUE, cursor.out()));
+    check(cursor->NextRow(row.out()));
+    reshape(query<IFeature>(row), point(7, 0));
+    check(cursor->NextRow(row.out()));
+  });
+  reshape(featureAt(seenElsewhere(u"Poles"), 2), point(9, 0));
+  EXPECT_EQ(row->Store(), S_OK) << lastError();
+  EXPECT_EQ(pointsOf(shapeOf(getRow(poles, 2))), (Points{{9, 0}}));
+}
+
 // A client gets the geometry before, during or after an edit that is then undone, or that fails, and changes it later.
 TEST_P(HeldEditsTest, AnEditMakesTheFeaturesOwnGeometry) {
   const auto pipes = features(u"Pipes", vornGeometryPolyline);

@@ -11,6 +11,9 @@ struct IHeldRow : IUnknown {
   // Fails with error::RowNotFound if a rollback has removed the row, because another row may have its ObjectID now. A
   // row that was never stored gets a new ObjectID instead.
   virtual HRESULT RequireNotTakenBack() noexcept = 0;
+  // For a table that writes the next record into the slots of a recycled row. Forgets everything about the last one
+  // except for its values.
+  virtual HRESULT StartNextRecord() noexcept = 0;
 };
 
 // Implemented by stored tables.

@@ -38,15 +38,17 @@ void requireNoPosition(const VARIANT* before, const VARIANT* after);
 
 template <class Self, vornGeometryType kType, class Main, class... More>
 class GeometryClass
-    : public Implements<Self, INativeGeometry, Also<IGeometry, Main>, IGeometryBytes, Main, More...,
-                        Also<IEnvelopeQuery, ITransformedProjection>, Also<IChangeMark, ITransformedProjection>,
-                        ITransformedProjection, IRelationalOperator, ITransform2D, IClone, IZAware, IMAware, IMSnap,
-                        Streamed, Also<IPersist, IPersistStream>, XmlDocumented> {
+    : public Implements<Self, INativeGeometry, Also<IOwnedGeometry, INativeGeometry>, Also<IGeometry, Main>,
+                        IGeometryBytes, Main, More..., Also<IEnvelopeQuery, ITransformedProjection>,
+                        Also<IChangeMark, ITransformedProjection>, ITransformedProjection, IRelationalOperator,
+                        ITransform2D, IClone, IZAware, IMAware, IMSnap, Streamed, Also<IPersist, IPersistStream>,
+                        XmlDocumented> {
  public:
   static inline const StreamForm<Self> streamForm = geometryStream<Self>();
   static inline const DocumentForm<Self> documentForm = geometryDocument<Self>();
 
   GeometryCore& core() noexcept override { return core_; }
+  IOwnedGeometry::Owner& owner() noexcept override { return owner_; }
   const GeometryCore& value() const noexcept { return core_; }
   // Always dirty: other objects change the shape through core(), which bypasses the dirty flag.
   HRESULT IsDirty() noexcept override { return S_OK; }
@@ -218,6 +220,8 @@ class GeometryClass
   GeometryCore core_{kType};
 
  private:
+  IOwnedGeometry::Owner owner_;
+
   void setAware(bool is, bool wanted, void (Shape::*set)(bool)) {
     if (is == wanted) return;
     (core_.shape.*set)(wanted);

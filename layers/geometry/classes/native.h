@@ -4,6 +4,7 @@
 
 #include <vorn/ref.h>
 
+#include "core/tables/owned_geometry.h"
 #include "geometry/shapes/shape.h"
 #include "platform/failure.h"
 
@@ -11,7 +12,7 @@ namespace vorn::geometry {
 
 struct GeometryCore;
 
-struct INativeGeometry : IUnknown {
+struct INativeGeometry : IOwnedGeometry {
   static constexpr Guid iid{"7C40D9A2-1E5B-4B8F-9A76-2F0C6D13E8FF"};
   virtual GeometryCore& core() noexcept = 0;
 };

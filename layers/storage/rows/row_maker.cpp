@@ -102,17 +102,17 @@ const Ref<IRow>& RowMaker::refill(sqlite3_stmt* values, int64_t id) {
     recycledSlots_ = slots.get();
     recycled_ = factory_.make(std::move(slots));
     recycledSetup_ = query<IRowSetup>(recycled_);
-    if (shapeSlot_ >= 0) recycledChanges_ = query<IFeatureChangesImpl>(recycled_);
+    recycledHeld_ = query<IHeldRow>(recycled_);
     check(recycledSetup_->put_Recycled(VARIANT_TRUE));
     return recycled_;
   }
-  // Slots are overwritten in place. If the client set a value, the row must first drop its change tracking.
-  const bool wasWritten = std::ranges::any_of(recycledSlots_, &RowValueSlot::changed);
-  if (wasWritten) check(recycledSetup_->ClearValues());
+  // The strings and objects in the slots are reused, unless the row is a host's.
+  check(recycledHeld_ ? recycledHeld_->StartNextRecord() : recycledSetup_->ClearValues());
   read(values, id, recycledSlots_);
-  if (wasWritten) factory_.setUp(*recycledSetup_, recycledSlots_);
-  check(recycledSetup_->ClearDeleted());
-  if (WKSEnvelope none; recycledChanges_) check(recycledChanges_->put_CachedExtent(&none));
+  if (!recycledHeld_) {
+    factory_.setUp(*recycledSetup_, recycledSlots_);
+    check(recycledSetup_->ClearDeleted());
+  }
   return recycled_;
 }
 

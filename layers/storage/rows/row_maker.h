@@ -5,6 +5,7 @@
 #include <optional>
 #include <vector>
 
+#include "core/tables/held_row.h"
 #include "core/tables/row_factory.h"
 #include "storage/sqlite/values.h"
 
@@ -43,7 +44,7 @@ class RowMaker {
   // Set by the first refill. The slots are owned by the recycled row.
   Ref<IRow> recycled_;
   Ref<IRowSetup> recycledSetup_;
-  Ref<IFeatureChangesImpl> recycledChanges_;
+  Ref<IHeldRow> recycledHeld_;  // null for a host's row
   std::span<RowValueSlot> recycledSlots_;
 };
 

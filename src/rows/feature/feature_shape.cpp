@@ -13,25 +13,34 @@ HRESULT FeatureShape::SetShapeFieldIndex(int32_t index) noexcept {
   slot_ = record().slotOf(index);
   field_ = slot_ ? index : -1;
   // A table that builds its shapes point by point leaves them marked.
-  resetChangeMark(heldShape().get());
+  if (const auto held = heldShape(); !entry<ShapeChanges>().isForeign(held.get())) resetChangeMark(held.get());
   return S_OK;
+}
+
+Ref<IGeometry> FeatureShape::heldShape() noexcept {
+  if (!slot_) return nullptr;
+  entry<ShapeChanges>().takeBackLent(slot_->value);
+  return objectIn<IGeometry>(slot_->value);
+}
+
+HRESULT FeatureShape::readShape(Ref<IGeometry>& held) noexcept {
+  if (!slot_) return refuse<IFeature>(E_FAIL, u"The feature was read without its shape.");
+  held = heldShape();
+  return held ? entry<ShapeChanges>().cacheExtent(held.get()) : S_OK;
 }
 
 HRESULT FeatureShape::getShape(IGeometry** shape) noexcept {
   RETURN_IF_FAILED(clearOut(shape));
-  if (!slot_) return refuse<IFeature>(E_FAIL, u"The feature was read without its shape.");
-  const Ref<IGeometry> held = heldShape();
-  if (!held) return S_OK;
-  auto& changes = entry<ShapeChanges>();
-  RETURN_IF_FAILED(changes.cacheExtent(held.get()));
-  changes.onHandedOut(held.get());
-  return answer(shape, held);
+  Ref<IGeometry> held;
+  RETURN_IF_FAILED(readShape(held));
+  RETURN_IF_FAILED(entry<ShapeChanges>().onHandedOut());
+  return answer(shape, heldShape());
 }
 
 HRESULT FeatureShape::getShapeCopy(IGeometry** shape) noexcept {
   RETURN_IF_FAILED(clearOut(shape));
   Ref<IGeometry> held, copy;
-  RETURN_IF_FAILED(getShape(held.out()));
+  RETURN_IF_FAILED(readShape(held));
   if (!held) return S_OK;
   RETURN_IF_FAILED(copyObject(held.get(), copy));
   resetChangeMark(copy.get());
@@ -52,6 +61,10 @@ HRESULT FeatureShape::putShape(IGeometry* shape) noexcept {
 HRESULT FeatureShape::SetShape(IGeometry* shape) noexcept {
   RETURN_IF_FAILED(entry<RowStore>().requireNotDeleted());
   if (!slot_) return E_FAIL;
+  Ref<IGeometry> own(shape);
+  RETURN_IF_FAILED(entry<ShapeChanges>().copyForeign(own));
+  entry<ShapeChanges>().forgetLent();
+  shape = own.get();
   if (shape) {
     RETURN_IF_FAILED(PrepareGeometry(shape));
     RETURN_IF_FAILED(prepareShapeMeasures(shape));
@@ -68,7 +81,7 @@ HRESULT FeatureShape::SetShape(IGeometry* shape) noexcept {
     static_cast<void>(entry<ValueAccess>().replaceValue(field_, *slot_, Variant(before)));
     return chainError<IFeatureBuffer>(updated);
   }
-  entry<ShapeChanges>().onPut(heldShape().get());
+  entry<ShapeChanges>().onPut();
   if (const auto holder = query<IRedrawAreaHolder>(record().owner()); holder && shape) {
     Ref<IRedrawArea> area;
     if (succeeded(holder->get_RedrawArea(area.out())) && area) static_cast<void>(area->AddGeometry(shape));

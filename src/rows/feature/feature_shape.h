@@ -28,11 +28,13 @@ class FeatureShape : public FeatureEntry<FeatureShape, IFeatureBufferImpl, IFeat
 
   int32_t fieldIndex() const noexcept { return field_; }
   // Returns the shape that the row holds, or null. The table may have put it there as any of its interfaces.
-  Ref<IGeometry> heldShape() const noexcept { return slot_ ? objectIn<IGeometry>(slot_->value) : nullptr; }
+  Ref<IGeometry> heldShape() noexcept;
   // Must be called whenever the record's slots are replaced.
   void resetSlot() noexcept { slot_ = nullptr; }
 
  private:
+  // Returns the shape, or null if there is none.
+  HRESULT readShape(Ref<IGeometry>& held) noexcept;
   HRESULT projectShape(IGeometry& shape, ISpatialReference* reference) noexcept;
   HRESULT checkShapeForField(IGeometry* geometry) noexcept;
   HRESULT prepareShapeMeasures(IGeometry* geometry) noexcept;

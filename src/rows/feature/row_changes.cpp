@@ -2,6 +2,7 @@
 
 #include <vorn/write_counts.h>
 
+#include "core/tables/owned_geometry.h"
 #include "framework/cloning/cloning.h"
 #include "platform/values/variant.h"
 #include "rows/feature/feature.h"
@@ -10,6 +11,12 @@ namespace vorn {
 
 void resetChangeMark(IGeometry* shape) noexcept {
   if (const auto mark = query<IChangeMark>(shape)) static_cast<void>(mark->put_IsModified(VARIANT_FALSE));
+}
+
+bool isModified(IGeometry* shape) noexcept {
+  VARIANT_BOOL modified = VARIANT_FALSE;
+  const auto mark = query<IChangeMark>(shape);
+  return mark && succeeded(mark->get_IsModified(&modified)) && modified;
 }
 
 Variant shapeLike(Variant stored, const VARIANT& replaced) {
@@ -23,6 +30,15 @@ Variant shapeLike(Variant stored, const VARIANT& replaced) {
   return stored;
 }
 
+namespace {
+
+// Callers may change the objects that they get, but the row needs its original values.
+HRESULT answerCopy(VARIANT* value, const VARIANT& original) noexcept {
+  return guard([&] { *value = ownCopy(original).detach(); });
+}
+
+}  // namespace
+
 HRESULT RowChanges::get_ValueChanged(int32_t index, VARIANT_BOOL* changed) noexcept {
   if (!changed) return E_POINTER;
   if (!record().hasField(index)) return E_INVALIDARG;
@@ -33,7 +49,7 @@ HRESULT RowChanges::get_OriginalValue(int32_t index, VARIANT* value) noexcept {
   if (!value) return E_POINTER;
   if (!record().hasField(index)) return E_INVALIDARG;
   const auto original = editOriginals_.find(index);
-  return original == editOriginals_.end() ? row()->get_Value(index, value) : answer(value, original->second);
+  return original == editOriginals_.end() ? row()->get_Value(index, value) : answerCopy(value, original->second);
 }
 
 HRESULT RowChanges::put_ValueChanged(uint32_t index, VARIANT_BOOL changed) noexcept {
@@ -60,7 +76,7 @@ HRESULT RowChanges::put_AllChanged(VARIANT_BOOL changed) noexcept {
 HRESULT RowChanges::get_ReadOriginalValue(int32_t index, VARIANT* value) noexcept {
   for (const Values* originals : {&readOriginals_, &editOriginals_})
     if (const auto original = originals->find(index); original != originals->end())
-      return answer(value, original->second);
+      return answerCopy(value, original->second);
   const RowValueSlot* slot = record().slotOf(index);
   return answer(value, slot ? slot->value : VARIANT{});
 }
@@ -117,10 +133,7 @@ HRESULT ShapeChanges::get_HasShapeChanged(VARIANT_BOOL* changed) noexcept {
 }
 
 HRESULT ShapeChanges::ShapeGeometryChanged(VARIANT_BOOL* changed) noexcept {
-  RETURN_IF_FAILED(answer(changed, false));
-  if (const auto mark = query<IChangeMark>(entry<FeatureShape>().heldShape()))
-    static_cast<void>(mark->get_IsModified(changed));
-  return S_OK;
+  return answer(changed, isModified(entry<FeatureShape>().heldShape().get()));
 }
 
 HRESULT ShapeChanges::get_ShapeBeforeChange(IGeometry** shape) noexcept {
@@ -158,15 +171,85 @@ HRESULT ShapeChanges::PutShapeBeforeChange(IGeometry* stored) noexcept {
   });
 }
 
+bool ShapeChanges::isForeign(IGeometry* shape) noexcept {
+  const auto geometry = query<IOwnedGeometry>(shape);
+  return geometry && geometry->owner().row && geometry->owner().row != this && !geometry->owner().isLent;
+}
+
+HRESULT ShapeChanges::copyForeign(Ref<IGeometry>& shape) noexcept {
+  if (!isForeign(shape.get())) return S_OK;
+  Ref<IGeometry> copy;
+  RETURN_IF_FAILED(copyObject(shape.get(), copy));
+  shape = std::move(copy);
+  return S_OK;
+}
+
+HRESULT ShapeChanges::own(bool isOwn) noexcept {
+  Ref<IGeometry> shape = entry<FeatureShape>().heldShape();
+  if (shape == state_.shape) return S_OK;
+  if (isForeign(shape.get())) {  // a table has given two rows the same shape
+    RETURN_IF_FAILED(copyForeign(shape));
+    resetChangeMark(shape.get());
+    Variant copy(shape);
+    std::swap(record().slotOf(entry<FeatureShape>().fieldIndex())->value, static_cast<VARIANT&>(copy));
+  }
+  disown(state_.shape);
+  if (const auto geometry = query<IOwnedGeometry>(shape)) geometry->owner() = {.row = this};
+  state_.shape = std::move(shape);
+  state_.isOwn = isOwn;
+  return S_OK;
+}
+
+void ShapeChanges::disown(Ref<IGeometry>& shape) noexcept {
+  if (const auto geometry = query<IOwnedGeometry>(shape); geometry && geometry->owner().row == this)
+    geometry->owner() = {};
+  shape = nullptr;
+}
+
+void ShapeChanges::lend() noexcept {
+  RowValueSlot* const slot = record().slotOf(entry<FeatureShape>().fieldIndex());
+  const auto geometry = state_.isOwn ? nullptr : query<IOwnedGeometry>(state_.shape);
+  Ref<IGeometry> copy;
+  if (!slot || !geometry || objectIn<IGeometry>(slot->value) != state_.shape) return;
+  if (failed(keepingErrorInfo([&] { return copyObject(state_.shape.get(), copy); }))) return;
+  Variant value(copy);
+  std::swap(slot->value, static_cast<VARIANT&>(value));
+  geometry->owner().isLent = true;
+  state_.lent = std::exchange(state_.shape, nullptr);
+}
+
+void ShapeChanges::takeBackLent(VARIANT& held) noexcept {
+  const auto geometry = query<IOwnedGeometry>(state_.lent);
+  if (!geometry) return;
+  if (geometry->owner().row != this) return disown(state_.lent);
+  if (!isModified(state_.lent.get()) || isModified(objectIn<IGeometry>(held).get())) return;
+  disown(state_.shape);
+  geometry->owner().isLent = false;
+  Variant value(state_.lent);
+  std::swap(held, static_cast<VARIANT&>(value));
+  state_.shape = std::exchange(state_.lent, nullptr);
+  state_.isOwn = false;
+}
+
+void ShapeChanges::restoreShapeState(const State& saved) noexcept {
+  if (saved.shape)
+    static_cast<void>(own(saved.isOwn));
+  else
+    disown(state_.shape);
+  state_.lent = saved.lent;
+  if (const auto geometry = query<IOwnedGeometry>(state_.lent); geometry && !geometry->owner().row)
+    geometry->owner() = {.row = this, .isLent = true};
+}
+
 bool ShapeChanges::assignOwn(const VARIANT& stored) noexcept {
-  const auto held = entry<FeatureShape>().heldShape();
-  const auto target = state_.isOwn && held.get() == state_.watched ? query<IClone>(held) : nullptr;
-  const auto source = query<IClone>(objectIn<IGeometry>(stored));
-  if (!target || !source || failed(keepingErrorInfo([&] { return target->Assign(source.get()); }))) return false;
-  resetChangeMark(held.get());
   extent_ = {};
   state_.storedExtent.reset();
-  return true;
+  const auto held = entry<FeatureShape>().heldShape();
+  const auto target = state_.isOwn && held == state_.shape ? query<IClone>(held) : nullptr;
+  const auto source = query<IClone>(objectIn<IGeometry>(stored));
+  const bool isAssigned = target && source && succeeded(keepingErrorInfo([&] { return target->Assign(source.get()); }));
+  isAssigned ? resetChangeMark(held.get()) : disown(state_.shape);
+  return isAssigned;
 }
 
 HRESULT ShapeChanges::readExtent(IGeometry* shape, WKSEnvelope& extent) noexcept {

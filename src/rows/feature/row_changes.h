@@ -112,39 +112,47 @@ class ShapeChanges : public FeatureEntry<ShapeChanges, IFeatureChanges, IFeature
   // Notes the extent of a changed shape that the row object has just stored.
   void noteStored(IGeometry* shape) noexcept { static_cast<void>(readExtent(shape, state_.storedExtent.emplace())); }
 
-  // Must be called when a caller gets the shape.
-  void onHandedOut(const IGeometry* shape) noexcept { watch(shape, true); }
+  bool isForeign(IGeometry* shape) noexcept;  // whether it belongs to another row
+  // Replaces a shape of another row by a copy.
+  HRESULT copyForeign(Ref<IGeometry>& shape) noexcept;
+  // Must be called before a caller gets the shape. May replace the shape by a copy.
+  HRESULT onHandedOut() noexcept { return own(true); }
   // Must be called when a caller has put the shape into the feature.
-  void onPut(const IGeometry* shape) noexcept { watch(shape, false); }
+  void onPut() noexcept { static_cast<void>(own(false)); }
+  // Must be called before another shape replaces the row's.
+  void forgetLent() noexcept { disown(state_.lent); }
+  // Whether callers may hold this shape of the row.
+  bool isHandedOut(const IGeometry* shape) const noexcept { return shape && shape == state_.shape.get(); }
   // The caller was an edit, which has made the shape for this feature alone.
   void adoptShape() noexcept { state_.isOwn = true; }
+  // The row was stored. A shape that a caller has made and put is now free for the next row, so the row keeps a copy.
+  void lend() noexcept;
+  // Uses the shape that it has lent, if that was changed and no other row has taken it.
+  void takeBackLent(VARIANT& held) noexcept;
   // Takes a stored shape over. If it returns true, the feature's own shape has got the coordinates, so that later
-  // changes by callers who hold it still change the feature. Otherwise the stored shape must replace it: a shape that a
-  // caller has put into the feature may also be in others.
+  // changes by callers who hold it still change the feature. Otherwise the stored shape must replace it.
   bool assignOwn(const VARIANT& stored) noexcept;
   // Must be called when the row gets other values.
   void forgetShape() noexcept {
     extent_ = {};
-    state_ = {};
+    for (Ref<IGeometry>* shape : {&state_.shape, &state_.lent}) disown(*shape);
   }
 
   struct State {
     // The extent of the shape as this row object has stored it last, if it has. It is empty if it is not known.
     std::optional<WKSEnvelope> storedExtent;
-    // The shape that callers may hold. The pointer is non-owning and is only compared.
-    const IGeometry* watched = nullptr;
+    // The shape that callers may hold. It is marked as this row's (IOwnedGeometry) while it is here.
+    Ref<IGeometry> shape, lent;
     bool isOwn = false;  // no caller has put it into the feature
   };
   // For a change that may be rolled back.
   const State& shapeState() const noexcept { return state_; }
-  void restoreShapeState(const State& saved) noexcept { state_ = saved; }
+  void restoreShapeState(const State& saved) noexcept;
 
  private:
-  void watch(const IGeometry* shape, bool isOwn) noexcept {
-    if (shape == state_.watched) return;
-    state_.watched = shape;
-    state_.isOwn = isOwn;
-  }
+  // Marks the row's shape as its own, and releases the one before.
+  HRESULT own(bool isOwn) noexcept;
+  void disown(Ref<IGeometry>& shape) noexcept;
   // Returns the shape's extent in the table's spatial reference. Leaves `extent` empty if that cannot represent it.
   HRESULT readExtent(IGeometry* shape, WKSEnvelope& extent) noexcept;
 
@@ -159,5 +167,6 @@ Variant shapeLike(Variant stored, const VARIANT& replaced);
 
 // Clears the flag that a geometry sets when it is modified.
 void resetChangeMark(IGeometry* shape) noexcept;
+bool isModified(IGeometry* shape) noexcept;
 
 }  // namespace vorn

@@ -86,7 +86,6 @@ HRESULT RowRecord::findOidField(int32_t index) noexcept {
 HRESULT RowRecord::ClearValues() noexcept {
   // Visit the slots rather than the fields: after a failed Setup the row owns slots that no field maps to.
   for (RowValueSlot& slot : std::span(slots_, slotCount_)) releaseValue(slot.value);
-  // A recycled row must not carry the change history over to its next record.
   entry<RowChanges>().clearOriginalValues();
   entry<ShapeChanges>().forgetShape();
   return S_OK;

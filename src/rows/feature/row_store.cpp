@@ -131,6 +131,7 @@ HRESULT RowStore::OnStored() noexcept {
     static_cast<void>(entry<ShapeChanges>().cacheExtent(held.get()));
     if (hasNewShape) entry<ShapeChanges>().noteStored(held.get());
     resetChangeMark(held.get());
+    entry<ShapeChanges>().lend();
   }
   return S_OK;
 }
@@ -154,6 +155,14 @@ bool RowStore::wasTakenBack() noexcept {
 HRESULT RowStore::RequireNotTakenBack() noexcept {
   if (!wasTakenBack()) return S_OK;
   return record().isNew() ? renewObjectId() : refuse<IRow>(error::RowNotFound, record().rowText());
+}
+
+HRESULT RowStore::StartNextRecord() noexcept {
+  entry<RowChanges>().clearOriginalValues();
+  entry<ShapeChanges>().forgetShape();
+  record().markCurrent();
+  RETURN_IF_FAILED(record().ClearDeleted());
+  return entry<FieldChangeStates>().ResetFieldChangeStates();
 }
 
 HRESULT RowStore::renewObjectId() noexcept {
@@ -249,7 +258,7 @@ void RowStore::takeOver(IRow& stored, Purpose purpose) {
         if (const auto shape = objectIn<IGeometry>(value)) entry<ShapeChanges>().noteStored(shape.get());
         continue;
       }
-      if (index == shapeField) value = shapeLike(std::move(value), slot->value);
+      if (index == shapeField) value = shapeLike(ownCopy(value), slot->value);  // other clients may hold `stored`
       if (isUnsaved) {
         changes.replaceOriginal(index, std::move(value));
         continue;
@@ -263,7 +272,6 @@ void RowStore::takeOver(IRow& stored, Purpose purpose) {
       changes.forgetStored(index);
       if (index == shapeField && entry<ShapeChanges>().assignOwn(value)) continue;
       std::swap(slot->value, static_cast<VARIANT&>(value));
-      if (index == shapeField) entry<ShapeChanges>().forgetShape();
     }
   } catch (...) {
     changes.restoreOriginals(std::move(before));  // so that the next call repeats all changes

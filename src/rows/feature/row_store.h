@@ -33,6 +33,7 @@ class RowStore : public FeatureEntry<RowStore, IRowImpl, IHeldRow> {
   // Fails with error::FeatureDeleted. A row whose deletion was taken back is read again.
   HRESULT requireNotDeleted() noexcept;
   HRESULT RequireNotTakenBack() noexcept override;
+  HRESULT StartNextRecord() noexcept override;
   // Gives a new row another ObjectID.
   HRESULT renewObjectId() noexcept;
 

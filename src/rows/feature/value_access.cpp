@@ -24,7 +24,8 @@ HRESULT refuseField(HRESULT result, IField& field) noexcept {
 
 HRESULT ValueAccess::get_Value(int32_t index, VARIANT* value) noexcept {
   const RowValueSlot* slot = record().slotOf(index);
-  if (!slot || !value || record().isDeleted()) return getUnusualValue(index, value);
+  if (!slot || !value || record().isDeleted() || index == entry<FeatureShape>().fieldIndex())
+    return getUnusualValue(index, value);
   return copyToNew(value, slot->value);
 }
 
@@ -37,8 +38,11 @@ HRESULT ValueAccess::getUnusualValue(int32_t index, VARIANT* value) noexcept {
   if (!record().hasField(index))
     return refuse<IRowBuffer>(error::FieldNotFound,
                               record().oidSlot() && query<IDataset>(record().owner()) ? record().rowText() : u"");
-  VariantInit(value);  // the field was not fetched
-  return S_OK;
+  VariantInit(value);
+  const RowValueSlot* slot = record().slotOf(index);
+  if (!slot) return S_OK;  // the field was not fetched
+  RETURN_IF_FAILED(entry<ShapeChanges>().onHandedOut());
+  return copyToNew(value, slot->value);
 }
 
 HRESULT ValueAccess::put_Value(int32_t index, const VARIANT* value) noexcept {
@@ -76,7 +80,8 @@ HRESULT ValueAccess::WriteValue(int32_t index, const VARIANT* value) noexcept {
 HRESULT ValueAccess::fitValue(int32_t index, IField& field, vornFieldType type, const VARIANT& value,
                               Variant& fitted) noexcept {
   if (index == entry<FeatureShape>().fieldIndex() && value.vt == VT_UNKNOWN) {
-    const auto geometry = query<IGeometry>(value.punkVal);
+    auto geometry = query<IGeometry>(value.punkVal);
+    RETURN_IF_FAILED(entry<ShapeChanges>().copyForeign(geometry));
     fitted = geometry ? Variant(geometry) : Variant::null();
     return geometry || !value.punkVal ? S_OK : refuseField<IRowBuffer>(E_NOINTERFACE, field);
   }
@@ -93,12 +98,21 @@ HRESULT ValueAccess::fitValue(int32_t index, IField& field, vornFieldType type, 
 
 HRESULT ValueAccess::replaceValue(int32_t index, RowValueSlot& slot, Variant&& value) noexcept {
   return guard([&] {
+    Variant kept;
+    if (index == entry<FeatureShape>().fieldIndex()) {
+      auto& changes = entry<ShapeChanges>();
+      changes.forgetLent();
+      // Callers who hold the old shape may change it, or put it into another row.
+      const auto before = entry<FeatureShape>().heldShape();
+      const bool isReplaced = changes.isHandedOut(before.get()) && before != objectIn<IGeometry>(value);
+      if (isReplaced && !entry<RowChanges>().isUnsaved(index)) kept = ownCopy(slot.value);
+    }
     Variant* original = entry<RowChanges>().markChanged(index);
     auto& tracking = entry<ReplicaTracking>();
     if (tracking.isUnchanged() && !equalValues(slot.value, value)) tracking.noteChange();
     std::swap(slot.value, static_cast<VARIANT&>(value));
     slot.changed = 1;
-    if (original) *original = std::move(value);
+    if (original) *original = std::move(kept.vt == VT_EMPTY ? value : kept);
   });
 }
 

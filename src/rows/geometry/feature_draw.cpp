@@ -41,7 +41,7 @@ HRESULT FeatureDraw::Draw(int32_t phase, IDisplay* display, IUnknown* symbol, VA
   if (!display) return E_UNEXPECTED;
   if (symbol && !isSymbolInstalled) static_cast<void>(display->SetSymbol(symbol));
   if (phase != vornDPGeography && phase != vornDPAnnotation && phase != vornDPSelection) return E_NOTIMPL;
-  const auto& shape = entry<FeatureShape>();
+  auto& shape = entry<FeatureShape>();
   const auto drawn = geometry ? Ref(geometry) : shape.heldShape();
   if (shape.fieldIndex() == -1 || !drawn) return S_OK;
   if (style != vornDSNormal) return E_NOTIMPL;
