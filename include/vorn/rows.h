@@ -139,9 +139,13 @@ struct IFeatureBuffer : IRowBuffer {
 //
 // `changed` is 1 after the value was set. A table that writes a row can go by it, by IRowStatusImpl or by
 // IRowChanges::get_ValueChanged, and ends its write with ResetFieldChangeStates. IRow::Store resets the latter itself.
+//
+// `checksum` tells moves and splits whether others have stored another shape since the row was read. The table sets it
+// in the shape's slot when it reads or writes the shape. It depends on the stored bytes alone. 0 if it is not known:
+// such an edit then replaces the others' shape if the row has an unsaved one.
 struct RowValueSlot {
   VARIANT value;
-  uint32_t reserved;
+  uint32_t checksum;
   uint32_t changed;
 };
 static_assert(sizeof(RowValueSlot) == 32);

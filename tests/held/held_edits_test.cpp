@@ -131,6 +131,53 @@ TEST_P(HeldEditsTest, AnUnsavedShapeIsSplitOnlyIfTheStoredOneIsStillTheSame) {
   }
 }
 
+// The lines have the same extent.
+TEST_P(HeldEditsTest, AnEditNeverReplacesTheShapeOfOthers) {
+  const auto session = query<IWorkspaceEdit>(workspace);
+  for (int number = 0; number < 8; ++number) {
+    const bool isInPlace = number % 2, wasUndone = number / 2 % 2, isSplit = number / 4;
+    SCOPED_TRACE(number);
+    const auto name = u"Pipes" + toUtf16(std::to_string(number));
+    const auto pipes = features(name.c_str(), vornGeometryPolyline);
+    const auto pipe = place(pipes, line({{0, 0}, {50, 0}, {100, 50}}));
+    if (wasUndone) {
+      check(session->StartEditing());
+      check(session->StartEditOperation());
+      reshape(pipe, line({{0, 0}, {7, 0}}));
+      check(session->StopEditOperation());
+      check(session->UndoEditOperation());
+      check(session->StopEditing(VARIANT_TRUE));
+    }
+    const Points theirs{{0, 0}, {50, 40}, {100, 50}};
+    reshape(featureAt(seenElsewhere(name.c_str()), 1), line(theirs));
+    if (isInPlace)
+      check(query<ITransform2D>(shapeOf(pipe))->Move(vectorOf(0, 5).get()));
+    else
+      check(pipe->putref_Shape(line({{0, 0}, {50, 0}, {100, 60}}).get()));
+    EXPECT_EQ(isSplit ? split(pipe, point(25, 0)) : move({pipe}, 1), E_FAIL);
+    EXPECT_EQ(pointsOf(shapeOf(getRow(pipes, 1))), theirs);
+  }
+}
+
+TEST_P(HeldEditsTest, StoreRepeatsAChangeInPlaceThatWasTakenBack) {
+  const auto pipes = features(u"Pipes", vornGeometryPolyline);
+  const auto pipe = place(pipes, line({{0, 0}, {100, 0}}));
+  const auto extend = [&](double x) {
+    check(query<IPointCollection>(shapeOf(pipe))->AddPoint(query<IPoint>(point(x, 0)).get(), nullptr, nullptr));
+  };
+  rollBack([&] {
+    extend(200);
+    setValue(pipe, kCode, u"mine");
+    ASSERT_EQ(pipe->Store(), S_OK) << lastError();
+    extend(300);
+    ASSERT_EQ(query<ITableWrite>(pipes)->WriteSet(setOf(Rows{pipe}).get()), S_OK) << lastError();
+  });
+  ASSERT_EQ(pipe->Store(), S_OK) << lastError();
+  const auto stored = getRow(pipes, 1);
+  EXPECT_EQ(pointsOf(shapeOf(stored)), (Points{{0, 0}, {100, 0}, {200, 0}, {300, 0}}));
+  EXPECT_TRUE(equalValues(valueOf(stored, kCode), Variant(u"mine")));
+}
+
 TEST_P(HeldEditsTest, AnUnsavedShapeIsSplitAlthoughTheOneBeforeItWasTakenBack) {
   const auto pipes = features(u"Pipes", vornGeometryPolyline);
   const auto pipe = place(pipes, line({{0, 0}, {100, 0}}));

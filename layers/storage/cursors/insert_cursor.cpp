@@ -54,7 +54,10 @@ HRESULT InsertCursor::insert(IRowBuffer* buffer, Keep keep, VARIANT* oid) noexce
       waiting_ = waiting;
       target_->values.read(*buffer);
       globalId = chooseGlobalId(keep.globalId);
-      return target_->writer.insert(target_->values, chooseId(keep), globalId.view());
+      const int64_t id = target_->writer.insert(target_->values, chooseId(keep), globalId.view());
+      // Otherwise the buffer may be a row of its own, whose stored shape is another.
+      if (keep.anyId) target_->values.putChecksum(target_->schema->shape, target_->writer.shapeChecksum());
+      return id;
     };
     const int64_t id = table_->connection().writeWithCurrentSchema(
         [&] { return table_->insertInBatch(options_.buffering, insertRow); });

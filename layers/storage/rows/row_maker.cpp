@@ -78,7 +78,11 @@ void RowMaker::read(sqlite3_stmt* values, int64_t id, std::span<RowValueSlot> sl
       failure.message = u"Row " + toUtf16(std::to_string(id)) + u": " + failure.message;
     throw;
   }
-  if (shapeSlot_ < 0 || !output_) return;
+  if (shapeSlot_ < 0) return;
+  sqlite3_value* const stored = sqlite3_column_value(values, shapeSlot_);
+  const void* const bytes = sqlite3_value_blob(stored);
+  slots[shapeSlot_].checksum = checksumOf(bytes, sqlite3_value_bytes(stored));
+  if (!output_) return;
   const auto shape = objectIn<IGeometry>(slots[shapeSlot_].value);
   if (!shape) return;
   if (const HRESULT result = shape->Project(output_.get()); failed(result)) {

@@ -26,6 +26,10 @@ class RowValues {
   }
   // Returns VT_EMPTY if the buffer does not carry the field.
   const VARIANT& value(int field) const noexcept;
+  // Notes in the buffer which shape is stored now. Does nothing for 0.
+  void putChecksum(int shapeField, uint32_t checksum) noexcept {
+    if (checksum && (*this)[shapeField]) slots_[slotOfField_[shapeField]].checksum = checksum;
+  }
   // Returns the buffer's own field, whose type may differ from that of the table's. The buffer must carry it.
   Ref<IField> sourceOf(int field) const;
 
@@ -39,7 +43,7 @@ class RowValues {
   bool hasSlots_ = false;         // whether it exposes its slots; otherwise each value is copied to a slot of its index
   std::vector<int> indexInRow_;   // of each field; -1 if the buffer lacks it
   std::vector<int> slotOfField_;  // the same
-  const RowValueSlot* slots_ = nullptr;
+  RowValueSlot* slots_ = nullptr;
   int slotCount_ = 0;
   SlotAccess access_;
   std::vector<Variant> copies_;  // used for a buffer that does not expose its slots

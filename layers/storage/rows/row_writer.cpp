@@ -123,6 +123,7 @@ void RowWriter::bindShape(Statement& statement, int parameter, int field, const 
     if (hasM || (dimensions && !isFitted)) check(fitMeasures(*shape, hasM));
   }
   bindValue(statement, parameter, vornFieldTypeGeometry, *stored, memory_[field]);
+  if (field == table_->shape) shapeChecksum_ = checksumOf(memory_[field].data(), memory_[field].size());
   if (field == table_->shape && (table_->length >= 0 || table_->area >= 0)) measures_ = measuresOf(shape.get());
 }
 
@@ -171,6 +172,7 @@ const RowWriter::Triggers& RowWriter::readTriggers(const Connection::SchemaMark&
 int64_t RowWriter::insert(const RowValues& values, std::optional<int64_t> id, std::u16string_view globalId,
                           Nulls nulls) {
   const auto count = static_cast<int>(table_->fields.size());
+  shapeChecksum_ = 0;
   std::vector<int> leftToSql;
   for (int i = 0; i < count; ++i) {
     const FieldSchema& field = table_->fields[i];
@@ -253,6 +255,7 @@ void RowWriter::bindUpdate(Statement& update, const std::vector<int>& fields, co
 }
 
 bool RowWriter::update(const RowValues& values, int64_t id, UpdateOptions options) {
+  shapeChecksum_ = 0;
   std::vector<int> fields = fieldsToWrite(values, options);
   if (fields.empty()) {
     ++rowWrites_;  // the caller fires an event for this row too

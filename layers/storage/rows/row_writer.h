@@ -45,6 +45,8 @@ class RowWriter {
   bool update(const RowValues& values, int64_t id, UpdateOptions options);
   // Writes the changed values to all rows that match the query. Each row keeps its GlobalID.
   void updateAll(const RowValues& values, const TableQuery& query);
+  // Of the shape that the last insert or update has written, or 0 if it has written none.
+  uint32_t shapeChecksum() const noexcept { return shapeChecksum_; }
   // Returns false if the row does not exist.
   bool remove(int64_t id);
   void removeAll(const TableQuery& query);
@@ -91,7 +93,8 @@ class RowWriter {
   // The last statement that update has used, and its fields: most callers write the same fields of many rows.
   Statement update_;
   std::vector<int> updatedFields_;
-  ShapeMeasures measures_;           // of the shape that was bound last
+  ShapeMeasures measures_;  // of the shape that was bound last
+  uint32_t shapeChecksum_ = 0;
   std::vector<std::string> memory_;  // one buffer per field, for bound strings and blobs
 };
 

@@ -224,6 +224,34 @@ std::optional<double> dateOf(sqlite3_value* value, vornFieldType type) {
   }
 }
 
+uint32_t checksumOf(const void* bytes, size_t size) noexcept {
+  constexpr uint64_t kFactor = 0x9E3779B97F4A7C15;
+  constexpr size_t kWord = sizeof(uint64_t), kLong = 256;
+  const char* next = static_cast<const char*>(bytes);
+  const auto read = [&](size_t count) {
+    uint64_t word = 0;
+    std::memcpy(&word, std::exchange(next, next + count), count);
+    size -= count;
+    return word;
+  };
+  const auto add = [](uint64_t& sum, uint64_t word) {
+    sum = (sum ^ word) * kFactor;
+    sum ^= sum >> 32;
+  };
+  uint64_t sum = size;
+  if (size >= kLong) {  // four independent sums let the processor read several bytes per cycle
+    uint64_t others[] = {1, 2, 3};
+    while (size >= 4 * kWord) {
+      add(sum, read(kWord));
+      for (uint64_t& other : others) add(other, read(kWord));
+    }
+    for (const uint64_t other : others) add(sum, other);
+  }
+  while (size >= kWord) add(sum, read(kWord));
+  if (size) add(sum, read(size));
+  return std::max(static_cast<uint32_t>(sum * kFactor >> 32), 1u);
+}
+
 void putObjectId(int64_t id, VARIANT& slot) {
   if (std::in_range<int32_t>(id)) {
     setType(slot, VT_I4);

@@ -42,6 +42,9 @@ class ValueReader {
 // value. It reads all forms that SQLite's date functions read.
 std::optional<double> dateOf(sqlite3_value* value, vornFieldType type);
 
+// Returns the checksum of a stored shape, which is never 0; see RowValueSlot.
+uint32_t checksumOf(const void* bytes, size_t size) noexcept;
+
 // Stores an ObjectID as VT_I4 if it fits, otherwise as VT_I8.
 void putObjectId(int64_t id, VARIANT& slot);
 

@@ -32,6 +32,7 @@ void TableRowWrite::insertRow(IRow& row, std::optional<int64_t> id, WriteTools& 
     globalId = given.vt == VT_BSTR ? view(given.bstrVal) : newGlobalId();
   }
   table().insertInBatch(false, [&](uint64_t) { return tools.writer.insert(tools.values, id, globalId, nulls); });
+  tools.values.putChecksum(schema()->shape, tools.writer.shapeChecksum());
 }
 
 void TableRowWrite::updateRow(IRow& row, int64_t id, RowWriter::Nulls nulls) {
@@ -49,6 +50,7 @@ void TableRowWrite::updateRow(IRow& row, int64_t id, WriteTools& tools, RowWrite
   else
     connection().beforeUpdate(schema()->id, id);
   table().requireRow(tools.writer.update(tools.values, id, {.includeShape = includesShape, .nulls = nulls}), id);
+  tools.values.putChecksum(schema()->shape, tools.writer.shapeChecksum());
 }
 
 bool TableRowWrite::removeRow(int64_t id, WriteTools& tools) {

@@ -438,6 +438,7 @@ void DeltaTable::insert(std::span<RowValueSlot> values, const Kind& kind, ICurso
   swapValues();
   const HRESULT inserted = insert->InsertRowWithIDs(buffer_.get());
   swapValues();
+  if (edited_.shapeField >= 0) values[edited_.shapeField].checksum = bufferSlots_[edited_.shapeField].checksum;
   check(inserted);
 }
 

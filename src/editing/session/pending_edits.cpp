@@ -409,16 +409,26 @@ FieldValues PendingEdits::newValuesOf(IRowBuffer& row, IRowBuffer* fallback,
   return found;
 }
 
+void PendingEdits::putChecksum(IRowBuffer& row, const ChangedFields& changes, std::span<const RowValueSlot> values) {
+  const int32_t shape = table_.shapeField, index = shape < 0 ? -1 : table_.indexIn(row, shape);
+  const auto own = index >= 0 && changes.contains(shape) ? query<IRowSetup>(&row) : nullptr;
+  if (!own) return;
+  const std::span<const int32_t> places = fieldMapOf(*ask(*own, &IRowSetup::get_Fields));
+  if (places[index] >= 0) SlotAccess().of(*own)[places[index]].checksum = values[shape].checksum;
+}
+
 void PendingEdits::update(IRow& row, IRowBuffer& given, IRowBuffer* fallback) {
   const DeltaRecord record = delta_.recordOf(row);
   FieldValues values = newValuesOf(given, fallback, record.values);
   if (values.empty()) return;
+  const ChangedFields written(values);
   const int64_t id = ask(row, &IRow::get_OID);
   requireUnique(*this, id, values, record.values);
   ChangedFields changed(record.changed);
   for (const auto& [field, value] : values) changed.add(field);
   DeltaImages before = imagesBefore(id, &row, values);
   write(row, std::move(values), record.isDeleted, changed);
+  putChecksum(given, written, record.values);
   onEdited(std::move(before));
 }
 
@@ -433,6 +443,7 @@ bool PendingEdits::updateStored(int64_t id, IRowBuffer& row, IRowBuffer* fallbac
   DeltaImages before = imagesBefore(id, nullptr, changes);
   for (auto& [field, value] : changes) std::swap(values[field].value, static_cast<VARIANT&>(value));
   addRecord(id, values, {.changed = changed}, delta);
+  putChecksum(row, changed, values);
   onEdited(std::move(before));
   return true;
 }

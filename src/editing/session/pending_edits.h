@@ -144,6 +144,8 @@ class PendingEdits {
   template <class T>
   DeltaImage imageOf(IRow* record, const std::map<int32_t, T>& fields);
   DeltaImages imagesBefore(int64_t id, IRow* record, const FieldValues& changes);
+  // Notes in a client's row which shape it has stored. `values` are those of its record.
+  void putChecksum(IRowBuffer& row, const ChangedFields& changes, std::span<const RowValueSlot> values);
   FieldValues newValuesOf(IRowBuffer& row, IRowBuffer* fallback, std::span<const RowValueSlot> values) const;
   bool restore(IRow& row, const DeltaImage& image);
   DeltaImages exchange(const DeltaImages& images, vornEditStep step, UndoneRows& report);

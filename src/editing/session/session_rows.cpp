@@ -1,5 +1,7 @@
 #include "editing/session/session_rows.h"
 
+#include <algorithm>
+
 #include <vorn/collections.h>
 
 #include "core/errors.h"
@@ -43,7 +45,7 @@ Ref<IRow> SessionRows::take(std::span<RowValueSlot> record) {
   if (Ref<IRow> pooled = findPooled(record)) return pooled;
   RowSlots slots(record.size());
   const std::span<RowValueSlot> values = slots.get();
-  for (size_t i = 0; i < record.size(); ++i) std::swap(values[i].value, record[i].value);
+  std::ranges::swap_ranges(values, record);
   const Ref<IRow> row = factory_.make(std::move(slots));
   if (recycles_) {
     recycledSetup_ = queryOrThrow<IRowSetup>(row);
@@ -57,7 +59,7 @@ Ref<IRow> SessionRows::take(std::span<RowValueSlot> record) {
 
 Ref<IRow> SessionRows::refill(std::span<RowValueSlot> record) {
   check(recycledSetup_->ClearValues());
-  for (size_t i = 0; i < record.size(); ++i) recycledSlots_[i].value = std::exchange(record[i].value, {});
+  for (size_t i = 0; i < record.size(); ++i) recycledSlots_[i] = std::exchange(record[i], {});
   factory_.setUp(*recycledSetup_, recycledSlots_);
   check(recycledSetup_->ClearDeleted());
   return recycled_;
@@ -65,7 +67,8 @@ Ref<IRow> SessionRows::refill(std::span<RowValueSlot> record) {
 
 Ref<IRow> SessionRows::copy(std::span<const RowValueSlot> record) {
   RowSlots copies(record.size());
-  for (size_t i = 0; i < record.size(); ++i) copies.get()[i].value = ownCopy(record[i].value).detach();
+  for (size_t i = 0; i < record.size(); ++i)
+    copies.get()[i] = {.value = ownCopy(record[i].value).detach(), .checksum = record[i].checksum};
   return take(copies.get());
 }
 

@@ -54,6 +54,7 @@ HRESULT FeatureShape::putShape(IGeometry* shape) noexcept {
   VARIANT_BOOL editable = VARIANT_FALSE;
   if (failed(field->get_Editable(&editable)) || !editable) return refuse<IFeature>(error::FieldNotEditable);
   if (shape) RETURN_IF_FAILED(checkShapeForField(shape));
+  entry<ShapeChanges>().forgetLent();
   if (const auto replaced = heldShape()) static_cast<void>(entry<ShapeChanges>().cacheExtent(replaced.get()));
   return SetShape(shape);
 }
@@ -63,7 +64,6 @@ HRESULT FeatureShape::SetShape(IGeometry* shape) noexcept {
   if (!slot_) return E_FAIL;
   Ref<IGeometry> own(shape);
   RETURN_IF_FAILED(entry<ShapeChanges>().copyForeign(own));
-  entry<ShapeChanges>().forgetLent();
   shape = own.get();
   if (shape) {
     RETURN_IF_FAILED(PrepareGeometry(shape));

@@ -90,21 +90,17 @@ HRESULT RowChanges::get_OriginalShape(IGeometry** shape) noexcept {
   return *shape ? S_OK : S_FALSE;
 }
 
-void RowChanges::onWritten(int64_t number) {
-  for (const auto& [index, original] : editOriginals_) {
-    const Write write{index, number};
-    const auto known = std::ranges::find(writes_, index, &Write::field);
+void RowChanges::onWritten(int64_t number, int32_t changedShape) {
+  const auto note = [&](int32_t field) {
+    const Write write{field, number};
+    const auto known = std::ranges::find(writes_, field, &Write::field);
     if (known == writes_.end())
       writes_.push_back(write);
     else
       *known = write;
-  }
-}
-
-bool RowChanges::wasTakenBack(int32_t index, ITableWriteHistory& history) const noexcept {
-  const auto write = std::ranges::find(writes_, index, &Write::field);
-  VARIANT_BOOL was = VARIANT_FALSE;
-  return write != writes_.end() && succeeded(history.WasTakenBack(write->number, &was)) && was;
+  };
+  for (const auto& [field, original] : editOriginals_) note(field);
+  if (changedShape >= 0) note(changedShape);
 }
 
 bool RowChanges::forgetTakenBack(int32_t index, ITableWriteHistory* history) noexcept {
@@ -112,7 +108,8 @@ bool RowChanges::forgetTakenBack(int32_t index, ITableWriteHistory* history) noe
   if (write == writes_.end()) return false;
   const bool canBeRepeated = !write->isComputed;
   if (!history) return canBeRepeated;
-  if (!wasTakenBack(index, *history)) return false;
+  VARIANT_BOOL wasTakenBack = VARIANT_FALSE;
+  if (failed(history->WasTakenBack(write->number, &wasTakenBack)) || !wasTakenBack) return false;
   writes_.erase(write);
   return canBeRepeated;
 }
@@ -129,7 +126,20 @@ void RowChanges::revertUnsaved() noexcept {
 HRESULT ShapeChanges::get_HasShapeChanged(VARIANT_BOOL* changed) noexcept {
   RETURN_IF_FAILED(entry<RowChanges>().get_ValueChanged(entry<FeatureShape>().fieldIndex(), changed));
   if (!*changed) static_cast<void>(ShapeGeometryChanged(changed));
+  // Tables ask this before they write the row, and the row asks it afterwards.
+  if (*changed) static_cast<void>(guard([&] { noteChecksum(); }));
   return S_OK;
+}
+
+void ShapeChanges::noteChecksum() {
+  const RowValueSlot* const slot = record().slotOf(entry<FeatureShape>().fieldIndex());
+  if (slot && slot->checksum && !std::ranges::count(checksums_, slot->checksum)) checksums_.push_back(slot->checksum);
+}
+
+bool ShapeChanges::isOthers(uint32_t checksum) noexcept {
+  const RowValueSlot* const slot = record().slotOf(entry<FeatureShape>().fieldIndex());
+  if (!slot || !slot->checksum || !checksum || checksum == slot->checksum) return false;
+  return !record().mayBeOutdated() || !std::ranges::count(checksums_, checksum);
 }
 
 HRESULT ShapeChanges::ShapeGeometryChanged(VARIANT_BOOL* changed) noexcept {
@@ -221,8 +231,8 @@ void ShapeChanges::lend() noexcept {
 void ShapeChanges::takeBackLent(VARIANT& held) noexcept {
   const auto geometry = query<IOwnedGeometry>(state_.lent);
   if (!geometry) return;
-  if (geometry->owner().row != this) return disown(state_.lent);
-  if (!isModified(state_.lent.get()) || isModified(objectIn<IGeometry>(held).get())) return;
+  if (geometry->owner().row != this || isModified(objectIn<IGeometry>(held).get())) return disown(state_.lent);
+  if (!isModified(state_.lent.get())) return;
   disown(state_.shape);
   geometry->owner().isLent = false;
   Variant value(state_.lent);
@@ -243,7 +253,6 @@ void ShapeChanges::restoreShapeState(const State& saved) noexcept {
 
 bool ShapeChanges::assignOwn(const VARIANT& stored) noexcept {
   extent_ = {};
-  state_.storedExtent.reset();
   const auto held = entry<FeatureShape>().heldShape();
   const auto target = state_.isOwn && held == state_.shape ? query<IClone>(held) : nullptr;
   const auto source = query<IClone>(objectIn<IGeometry>(stored));

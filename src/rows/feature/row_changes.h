@@ -3,7 +3,6 @@
 
 #include <algorithm>
 #include <map>
-#include <optional>
 #include <vector>
 
 #include <vorn/geometry.h>
@@ -38,20 +37,20 @@ class RowChanges : public FeatureEntry<RowChanges, IRowChanges, IRowChangesImpl>
   }
   bool hasUnsaved() const noexcept { return !editOriginals_.empty(); }
   // Whether this row object has stored changes since it was read.
-  bool hasStored() const noexcept { return !readOriginals_.empty(); }
+  bool hasStored() const noexcept { return !readOriginals_.empty() || !writes_.empty(); }
   bool isUnsaved(int32_t index) const noexcept { return editOriginals_.contains(index); }
   // For a field with an unsaved change, whose old value was taken back.
   void replaceOriginal(int32_t index, Variant&& value) noexcept { editOriginals_.at(index) = std::move(value); }
   // Gives the fields with unsaved changes their old values.
   void revertUnsaved() noexcept;
-  // Whether the write (see ITableWriteHistory) in which this row object last stored the field was taken back.
-  bool wasTakenBack(int32_t index, ITableWriteHistory& history) const noexcept;
-  // Forgets that write if it was taken back. Returns whether a Store may repeat the write. The values that an
-  // edit has computed don't count: one piece of a split must not be stored again without the others. A table without a
-  // history may have taken back any write, so none is forgotten then.
+  // Forgets the write (see ITableWriteHistory) in which this row object last stored the field, if that was taken back.
+  // Returns whether a Store may repeat the write. The values that an edit has computed don't count: one piece of a
+  // split must not be stored again without the others. A table without a history may have taken back any write, so none
+  // is forgotten then.
   bool forgetTakenBack(int32_t index, ITableWriteHistory* history) noexcept;
-  void reserveWrites() { writes_.reserve(writes_.size() + editOriginals_.size()); }  // onWritten then cannot fail
-  void onWritten(int64_t number);  // call it before mergeOriginalValues
+  void reserveWrites() { writes_.reserve(writes_.size() + editOriginals_.size() + 1); }  // onWritten then cannot fail
+  // Call it before mergeOriginalValues. `changedShape` is the field of a shape that was changed, also in place, or -1.
+  void onWritten(int64_t number, int32_t changedShape);
   void onComputed() noexcept {
     for (Write& write : writes_) write.isComputed = true;
   }
@@ -109,8 +108,9 @@ class ShapeChanges : public FeatureEntry<ShapeChanges, IFeatureChanges, IFeature
 
   // Caches the shape's extent unless one is cached already. Call it before the shape can change.
   HRESULT cacheExtent(IGeometry* shape) noexcept { return extent_.IsEmpty() ? readExtent(shape, extent_) : S_OK; }
-  // Notes the extent of a changed shape that the row object has just stored.
-  void noteStored(IGeometry* shape) noexcept { static_cast<void>(readExtent(shape, state_.storedExtent.emplace())); }
+  // Whether this is the checksum (see RowValueSlot) of a shape that others have stored since the row was read. An undo
+  // may also have restored a shape that this row object had before. That one is not the others'.
+  bool isOthers(uint32_t checksum) noexcept;
 
   bool isForeign(IGeometry* shape) noexcept;  // whether it belongs to another row
   // Replaces a shape of another row by a copy.
@@ -127,7 +127,8 @@ class ShapeChanges : public FeatureEntry<ShapeChanges, IFeatureChanges, IFeature
   void adoptShape() noexcept { state_.isOwn = true; }
   // The row was stored. A shape that a caller has made and put is now free for the next row, so the row keeps a copy.
   void lend() noexcept;
-  // Uses the shape that it has lent, if that was changed and no other row has taken it.
+  // Uses the shape that it has lent, if that was changed. Until then, another row may take it, and changing the row's
+  // copy ends the loan.
   void takeBackLent(VARIANT& held) noexcept;
   // Takes a stored shape over. If it returns true, the feature's own shape has got the coordinates, so that later
   // changes by callers who hold it still change the feature. Otherwise the stored shape must replace it.
@@ -135,13 +136,13 @@ class ShapeChanges : public FeatureEntry<ShapeChanges, IFeatureChanges, IFeature
   // Must be called when the row gets other values.
   void forgetShape() noexcept {
     extent_ = {};
+    checksums_.clear();
     for (Ref<IGeometry>* shape : {&state_.shape, &state_.lent}) disown(*shape);
   }
 
   struct State {
-    // The extent of the shape as this row object has stored it last, if it has. It is empty if it is not known.
-    std::optional<WKSEnvelope> storedExtent;
-    // The shape that callers may hold. It is marked as this row's (IOwnedGeometry) while it is here.
+    // The shape that callers may hold, and the one that the row has lent. They are marked as this row's while they are
+    // here; see IOwnedGeometry.
     Ref<IGeometry> shape, lent;
     bool isOwn = false;  // no caller has put it into the feature
   };
@@ -153,12 +154,14 @@ class ShapeChanges : public FeatureEntry<ShapeChanges, IFeatureChanges, IFeature
   // Marks the row's shape as its own, and releases the one before.
   HRESULT own(bool isOwn) noexcept;
   void disown(Ref<IGeometry>& shape) noexcept;
+  void noteChecksum();
   // Returns the shape's extent in the table's spatial reference. Leaves `extent` empty if that cannot represent it.
   HRESULT readExtent(IGeometry* shape, WKSEnvelope& extent) noexcept;
 
   // The extent of the shape before any change, or empty. Tables use it to find what to redraw or reindex,
   // so it is in the table's spatial reference.
   WKSEnvelope extent_;
+  std::vector<uint32_t> checksums_;  // of the shapes that the row object had before it changed them
   State state_;
 };
 

@@ -1,13 +1,11 @@
 #include "rows/feature/row_store.h"
 
 #include <algorithm>
-#include <cmath>
 #include <map>
 #include <vector>
 
 #include <vorn/collections.h>
 #include <vorn/row_owner.h>
-#include <vorn/spatial_reference.h>
 #include <vorn/workspace.h>
 #include <vorn/write_counts.h>
 
@@ -124,12 +122,12 @@ HRESULT RowStore::OnStored() noexcept {
   // Without memory, a later Store does not repeat this one.
   static_cast<void>(guard([&] {
     const auto history = query<ITableWriteHistory>(record().owner());
-    entry<RowChanges>().onWritten(history ? ask(*history, &ITableWriteHistory::get_LastWrite) : 0);
+    entry<RowChanges>().onWritten(history ? ask(*history, &ITableWriteHistory::get_LastWrite) : 0,
+                                  hasNewShape ? entry<FeatureShape>().fieldIndex() : -1);
   }));
   entry<RowChanges>().mergeOriginalValues();
   if (const auto held = entry<FeatureShape>().heldShape()) {
     static_cast<void>(entry<ShapeChanges>().cacheExtent(held.get()));
-    if (hasNewShape) entry<ShapeChanges>().noteStored(held.get());
     resetChangeMark(held.get());
     entry<ShapeChanges>().lend();
   }
@@ -227,6 +225,12 @@ void RowStore::readAgainForEdit(std::span<Feature* const> rows) {
   for (const auto& [id, row] : byId) row->readAgain(Purpose::Edit);
 }
 
+uint32_t RowStore::shapeChecksumIn(IRow& stored, int32_t shapeField) {
+  Feature* const row = shapeField < 0 ? nullptr : implementationOfRow(&stored);
+  const RowValueSlot* const slot = row ? row->slotOf(indexInRow(stored, *record().fields(), shapeField)) : nullptr;
+  return slot ? slot->checksum : 0;
+}
+
 // Takes over the stored values, except where this row object has unsaved changes.
 void RowStore::takeOver(IRow& stored, Purpose purpose) {
   RowRecord& record = this->record();
@@ -235,9 +239,9 @@ void RowStore::takeOver(IRow& stored, Purpose purpose) {
   VARIANT_BOOL hasNewShape = VARIANT_FALSE;  // also if it was changed in place
   if (shapeField >= 0) check(entry<ShapeChanges>().get_HasShapeChanged(&hasNewShape));
   const auto history = query<ITableWriteHistory>(record.owner());
-  // If this row object has stored the shape before, and that was taken back, the new one need not be refused.
-  const bool isBaseLost = history && changes.wasTakenBack(shapeField, *history);
-  if (hasNewShape && purpose == Purpose::Edit && !isBaseLost && hasOtherShape(stored))
+  const uint32_t checksum = shapeChecksumIn(stored, shapeField);
+  const bool isOthers = hasNewShape && entry<ShapeChanges>().isOthers(checksum);
+  if (isOthers && purpose == Purpose::Edit)
     throw Failure(E_FAIL, u"The feature has an unsaved shape, but its stored shape has changed since it was read: " +
                               record.rowText());
   if (record.isDeleted()) check(record.ClearDeleted());
@@ -252,12 +256,10 @@ void RowStore::takeOver(IRow& stored, Purpose purpose) {
       const bool isUnsaved = changes.isUnsaved(index);
       const int32_t field = indexInRow(stored, *record.fields(), index);
       if (field < 0) continue;  // it was deleted
+      const bool isKnown = checksum && checksum == slot->checksum, isChangedInPlace = hasNewShape && !isUnsaved;
+      if (index == shapeField && (isKnown || isChangedInPlace)) continue;
       Variant value = valueAt(stored, field);
-      if (value.vt == VT_EMPTY) continue;                      // the table's query definition leaves the field out
-      if (!isUnsaved && index == shapeField && hasNewShape) {  // changed in place
-        if (const auto shape = objectIn<IGeometry>(value)) entry<ShapeChanges>().noteStored(shape.get());
-        continue;
-      }
+      if (value.vt == VT_EMPTY) continue;  // the table's query definition leaves the field out
       if (index == shapeField) value = shapeLike(ownCopy(value), slot->value);  // other clients may hold `stored`
       if (isUnsaved) {
         changes.replaceOriginal(index, std::move(value));
@@ -277,43 +279,8 @@ void RowStore::takeOver(IRow& stored, Purpose purpose) {
     changes.restoreOriginals(std::move(before));  // so that the next call repeats all changes
     throw;
   }
+  if (checksum && !isOthers) record.slotOf(shapeField)->checksum = checksum;
   record.markCurrent();
-}
-
-// Whether the stored shape is another than the one that this row object has changed. Of a shape that was changed in
-// place, only the extent is known.
-bool RowStore::hasOtherShape(IRow& stored) {
-  const int32_t own = entry<FeatureShape>().fieldIndex(), field = indexInRow(stored, *record().fields(), own);
-  if (field < 0) return false;
-  const Variant shape = valueAt(stored, field);
-  if (shape.vt == VT_EMPTY) return false;  // the table's query definition leaves it out
-  const auto& changes = entry<RowChanges>();
-  if (changes.isUnsaved(own)) {
-    Variant original;
-    check(entry<RowChanges>().get_OriginalValue(own, &original));
-    const auto before = objectIn<IGeometry>(original);
-    const auto mark = query<IChangeMark>(before);
-    const bool isIntact =
-        before != entry<FeatureShape>().heldShape() && !(mark && ask(*mark, &IChangeMark::get_IsModified));
-    if (isIntact) return !equalValues(shapeLike(shape, original), original);
-  }
-  WKSEnvelope before, now;
-  check(entry<ShapeChanges>().get_CachedExtent(&before));
-  before = entry<ShapeChanges>().shapeState().storedExtent.value_or(before);
-  if (before.IsEmpty()) return false;
-  const auto geometry = objectIn<IGeometry>(shape);
-  if (const auto bounds = query<IEnvelopeQuery>(geometry)) check(bounds->QueryWKSEnvelope(&now));
-  // The table may have snapped the shape to its grid in a copy. The extent of a shape that was read in another
-  // coordinate system has been projected back, which is not exact.
-  const auto system = geometry ? ask(*geometry, &IGeometry::get_SpatialReference) : nullptr;
-  const auto grid = query<ISpatialReferenceResolution>(system);
-  double step = 0;
-  if (grid && failed(grid->get_XYResolution(&step))) step = 0;
-  const auto differ = [&](double a, double b) {
-    return !(std::abs(a - b) <= step + 1e-8 * std::max(1.0, std::abs(a)));
-  };
-  return differ(before.XMin, now.XMin) || differ(before.YMin, now.YMin) || differ(before.XMax, now.XMax) ||
-         differ(before.YMax, now.YMax);
 }
 
 // --- Deleting --------------------------------------------------------------------------------------

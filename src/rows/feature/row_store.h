@@ -69,7 +69,8 @@ class RowStore : public FeatureEntry<RowStore, IRowImpl, IHeldRow> {
   HRESULT readAgainIfOutdated(Purpose purpose) noexcept;
   void readAgain(Purpose purpose);
   void takeOver(IRow& stored, Purpose purpose);
-  bool hasOtherShape(IRow& stored);
+  // Returns 0 if it is not known.
+  uint32_t shapeChecksumIn(IRow& stored, int32_t shapeField);
   HRESULT putStatusBit(int16_t bit, VARIANT_BOOL value) noexcept;
   HRESULT getStatusBit(int16_t bit, VARIANT_BOOL* value) noexcept;
 

@@ -13,7 +13,9 @@ SavedRow::SavedRow(Feature& row)
       wasNew_(row.isNew()),
       wasDeleted_(row.isDeleted()) {
   slots_.reserve(row.fieldCount());
-  row.forEachSlot([&](const RowValueSlot& slot) { slots_.push_back({Variant(slot.value), slot.changed}); });
+  row.forEachSlot([&](const RowValueSlot& slot) {
+    slots_.push_back({Variant(slot.value), slot.checksum, slot.changed});
+  });
 }
 
 void SavedRow::restore() noexcept {
@@ -21,6 +23,7 @@ void SavedRow::restore() noexcept {
   row_->forEachSlot([&](RowValueSlot& slot) {
     if (saved == slots_.end()) return;
     std::swap(slot.value, static_cast<VARIANT&>(saved->value));
+    slot.checksum = saved->checksum;
     slot.changed = saved->changed;
     ++saved;
   });

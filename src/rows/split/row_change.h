@@ -20,7 +20,7 @@ class SavedRow {
  private:
   struct SavedSlot {
     Variant value;
-    uint32_t changed;
+    uint32_t checksum, changed;
   };
 
   Feature* row_;
