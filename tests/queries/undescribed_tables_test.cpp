@@ -216,6 +216,35 @@ TEST_F(UndescribedTables, ABrokenViewLeavesTheOtherDatasetsListed) {
   ASSERT_EQ(lands->DeleteField(fieldOf(lands, u"Rank").get()), S_OK) << lastError();
   ASSERT_EQ(openTable(workspace, u"Wells")->AddField(newField(u"Gone", vornFieldTypeString).get()), S_OK);
   EXPECT_EQ(count(openTable(workspace, u"Broken")), 0);
+  execute(u"DROP TABLE Wells");
+  ASSERT_EQ(query<IDataset>(lands)->Rename(BString(u"Countries")), S_OK) << lastError();
+}
+
+// The connection keeps compiled statements, which must not outlive the schema for which they were compiled.
+TEST_F(UndescribedTables, AreDescribedAnewAfterEachChange) {
+  const auto rows = [&](const char16_t* table) { return rowsOf(search(openTable(workspace, table), where(u"N > 0"))); };
+  execute(u"CREATE VIEW Halves AS SELECT Land AS N FROM Towns");
+  EXPECT_EQ(rows(u"Halves"), "2;1;2");
+  execute(u"DROP VIEW Halves");
+  execute(u"CREATE VIEW Halves AS SELECT Land / 2.0 AS N FROM Towns");
+  EXPECT_EQ(rows(u"Halves"), "1;0.5;1");
+
+  execute(u"CREATE TABLE Visits (N INTEGER, Note TEXT, Day DATE, Moment DATE)");
+  execute(u"INSERT INTO Visits VALUES (1, 'dry', '2024-05-31', '2024-05-31 12:00:00')");
+  const auto visits = openTable(workspace, u"Visits");
+  ASSERT_EQ(visits->DeleteField(fieldOf(visits, u"Note").get()), S_OK) << lastError();
+  EXPECT_EQ(rows(u"Visits"), "1,2024-05-31,2024-05-31 12:00:00");
+  runAsOtherTool(
+      folder.file(),
+      "CREATE TABLE Sorted (N INTEGER, Moment DATE, Day DATE); INSERT INTO Sorted SELECT N, Moment, Day FROM "
+      "Visits; DROP TABLE Visits; ALTER TABLE Sorted RENAME TO Visits");
+  EXPECT_EQ(rows(u"Visits"), "1,2024-05-31 12:00:00,2024-05-31");
+
+  const auto visited = where(u"Land IN (SELECT N FROM Visits)");
+  EXPECT_EQ(rowsOf(search(openTable(workspace, u"Towns"), visited)), "2,Elm,1,shape");
+  execute(u"DROP TABLE Visits");
+  EXPECT_EQ(openTable(workspace, u"Towns")->Search(visited.get(), VARIANT_TRUE, Ref<ICursor>().out()),
+            error::TableNotFound);
 }
 
 TEST_F(UndescribedTables, ColumnsWithoutATypeHaveThatOfTheirValues) {

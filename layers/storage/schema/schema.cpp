@@ -438,6 +438,7 @@ TypeOfDates typeOfDates(Connection& connection, const char* column, const char* 
 std::vector<FieldSchema> describeColumns(Connection& connection, std::u16string_view name, UntypedColumns untyped) {
   std::vector<FieldSchema> fields;
   std::vector<uint8_t> contents;  // of the columns; empty until it is needed
+  connection.schemaMark();        // an earlier table of this name may have had other columns
   const Statement values = connection.prepare("SELECT * FROM " + quotedName(name));
   Statement columns = connection.prepare(
       "SELECT name, type, \"notnull\", pk AND NOT EXISTS (SELECT 1 FROM pragma_index_list(?1) WHERE origin = 'pk'), "

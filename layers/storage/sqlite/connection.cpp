@@ -174,7 +174,7 @@ int authorize(void* foreign, int action, const char* first, const char* second, 
 // --- Statement -----------------------------------------------------------------------------------
 
 Statement::~Statement() {
-  if (statement_) connection_->returnToCache(statement_);
+  if (statement_) connection_->returnToCache(statement_, generation_);
 }
 
 bool Statement::stepWithLimit() {
@@ -304,6 +304,7 @@ Connection::Connection(const std::string& path) : Connection() {
 
 // SQLite prepares its statements again after some settings were changed. These must not wait for that.
 void Connection::prepareControls() {
+  forgetIdleStatements();
   const auto renew = [this](Statement& statement, std::string_view sql) {
     Statement old = std::exchange(statement, prepareNew(sql));
     sqlite3_finalize(std::exchange(old.statement_, nullptr));
@@ -328,7 +329,7 @@ Connection::~Connection() {
   for (Statement* kept : {&schemaVersionQuery_, &commitAll_, &rollBackAll_, &rollBackChange_, &releaseChange_})
     *kept = {};
   // The owner has flushed any buffered rows. Closing rolls back an uncommitted transaction.
-  for (const IdleStatement& idle : idle_) sqlite3_finalize(idle.statement);
+  forgetIdleStatements();
   sqlite3_close_v2(database_);
 }
 
@@ -373,7 +374,18 @@ Statement Connection::prepareNew(std::string_view sql) {
   return prepared;
 }
 
-void Connection::returnToCache(sqlite3_stmt* statement) noexcept {
+// It costs little, because SQLite would compile most of them again anyway.
+void Connection::forgetIdleStatements() noexcept {
+  for (const IdleStatement& idle : idle_) sqlite3_finalize(idle.statement);
+  idle_.clear();
+  ++generation_;
+}
+
+void Connection::returnToCache(sqlite3_stmt* statement, uint32_t generation) noexcept {
+  if (generation != generation_) {
+    sqlite3_finalize(statement);
+    return;
+  }
   sqlite3_reset(statement);
   sqlite3_clear_bindings(statement);
   if (idle_.size() == kIdleStatements) {
@@ -396,7 +408,9 @@ Connection::SchemaMark Connection::schemaMark() {
     schemaVersion_ = schemaVersionQuery_.number();
     schemaVersionReadAt_ = commit;
   }
-  return {schemaVersion_, rollbacks_};
+  const SchemaMark mark{schemaVersion_, rollbacks_};
+  if (mark != latestMark_) forgetIdleStatements();
+  return latestMark_ = mark;
 }
 
 // SQLite raises its schema version for DDL alone.

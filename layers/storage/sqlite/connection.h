@@ -88,12 +88,12 @@ class Statement {
 
  private:
   friend class Connection;
-  Statement(Connection& connection, sqlite3_stmt* statement) noexcept
-      : connection_(&connection), statement_(statement) {}
+  Statement(Connection& connection, sqlite3_stmt* statement) noexcept;
   void swap(Statement& other) noexcept {
     std::swap(connection_, other.connection_);
     std::swap(statement_, other.statement_);
     std::swap(timeLimit_, other.timeLimit_);
+    std::swap(generation_, other.generation_);
   }
   bool stepWithLimit();
   bool finish(int result);
@@ -101,7 +101,8 @@ class Statement {
 
   Connection* connection_ = nullptr;
   sqlite3_stmt* statement_ = nullptr;
-  int32_t timeLimit_ = 0;  // in milliseconds; 0: none
+  int32_t timeLimit_ = 0;    // in milliseconds; 0: none
+  uint32_t generation_ = 0;  // see Connection::generation_
 };
 
 // The base of cursors that keep a statement open between calls. An open statement keeps the connection in the snapshot
@@ -151,7 +152,9 @@ class Connection {
   // Whether a parent process has opened it. The locks on the file belong to that process alone.
   bool isInherited() const noexcept { return process_ != getpid(); }
 
-  // Returns a statement for the caller's exclusive use, from the cache if possible.
+  // Returns a statement for the caller's exclusive use, from the cache if possible. It was compiled for the schema of
+  // the latest schemaMark, or a later one. So call that first if it matters whether the SQL is still valid, or which
+  // columns it returns: SQLite compares the schema only when the statement is stepped.
   Statement prepare(std::string_view sql);
   template <class... Values>
   Statement prepare(std::string_view sql, const Values&... values) {
@@ -270,7 +273,7 @@ class Connection {
   bool isChanging() const noexcept { return isPublishing_ || openChanges_ > openOperations_; }
 
   // While this exists, some of SQLite's settings (SQLITE_DBCONFIG_...) are on or off. Their change makes SQLite prepare
-  // all statements again, which open readers would not survive, so park them before.
+  // all statements again, which open readers would not survive, so park them before. It also empties the cache.
   class Settings {
    public:
     Settings(Connection& connection, std::initializer_list<int> settings, bool on) noexcept;
@@ -388,6 +391,7 @@ class Connection {
   Connection() = default;
   Statement prepareNew(std::string_view sql);
   void prepareControls();
+  void forgetIdleStatements() noexcept;
   void leaveOldSnapshot() noexcept {
     if (!readers_.empty()) [[unlikely]]
       parkOutdatedReaders();
@@ -443,7 +447,7 @@ class Connection {
   void detectRollback(int cause) noexcept;
   void onRolledBackBySqlite() noexcept;
   void finishRollback();
-  void returnToCache(sqlite3_stmt* statement) noexcept;
+  void returnToCache(sqlite3_stmt* statement, uint32_t generation) noexcept;
 
   std::string path_;
   // The modification times and sizes of the file and its log. SQLite does not detect changes to a file that a
@@ -466,6 +470,7 @@ class Connection {
   std::unordered_map<std::u16string, uint64_t> rowWrites_;
   std::map<std::tuple<std::string, std::string, vornFieldType>, TypeOfDates::weak_type> typesOfDates_;
   SchemaMark schemaWithAllTables_;
+  SchemaMark latestMark_;  // the result of the latest schemaMark
   int64_t schemaVersion_ = 0;
   Statement schemaVersionQuery_;                   // kept because it runs before most writes
   std::optional<CommitMark> schemaVersionReadAt_;  // schemaVersion_ is current while the commit mark equals this
@@ -498,10 +503,15 @@ class Connection {
     sqlite3_stmt* statement;
   };
   std::vector<IdleStatement> idle_;
+  // Increases when the cached statements are outdated. Those that are in use at that moment do not return to the cache.
+  uint32_t generation_ = 0;
   std::vector<Reader*> readers_;
   bool isParking_ = false;
   std::vector<ReusedRowids*> reusedNumbers_;
 };
+
+inline Statement::Statement(Connection& connection, sqlite3_stmt* statement) noexcept
+    : connection_(&connection), statement_(statement), generation_(connection.generation_) {}
 
 inline bool Statement::step() {
   if (timeLimit_) [[unlikely]]
