@@ -111,6 +111,9 @@ TEST_F(OtherClientsTest, AnOpenTableFollowsItsSubtypesDefaultsAndDomains) {
   const auto domains = query<IWorkspaceDomains>(ask(*query<IDataset>(elsewhere), &IDataset::get_Workspace));
   ASSERT_EQ(domains->AlterDomain(newRange(u"Speeds", 5, 200).get()), S_OK) << lastError();
   EXPECT_EQ(limit(), 200);
+  ASSERT_EQ(domains->AlterDomain(newCodes(u"Speeds", {30, 50}, vornFieldTypeInteger).get()), S_OK) << lastError();
+  for (const auto& table : {notes_, elsewhere})
+    EXPECT_TRUE(query<ICodedValueDomain>(ask(*fieldOf(table, u"Speed"), &IField::get_Domain)));
 }
 
 // Who opens the path again finds another file or none, so what is written now would be lost.

@@ -70,8 +70,10 @@ const std::shared_ptr<const QuerySchema>& QueryResult::currentSchema() {
   if (const auto mark = connection().schemaMark(); mark != schemaMark_) {
     const QuerySchema latest = describe(schema_.get());
     const bool isCurrent = schema_->isCurrent(latest);
-    if (!isCurrent || schema_->with != latest.with) {
+    const bool hasDomains = updateDomains(*schema_, workspace_->domains());
+    if (!isCurrent || !hasDomains || schema_->with != latest.with) {
       QuerySchema next = isCurrent ? *schema_ : latest;
+      if (!hasDomains) next.fieldObjects = makeFields(next, workspace_->domains());
       next.with = latest.with;
       next.typesOfDates = latest.typesOfDates;
       schema_ = std::make_shared<const QuerySchema>(std::move(next));

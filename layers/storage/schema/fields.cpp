@@ -97,4 +97,14 @@ Ref<IFields> makeFields(const TableSchema& table, Domains& domains) {
   return withFixedList(fields);
 }
 
+bool updateDomains(const TableSchema& table, Domains& domains) {
+  for (size_t i = 0; i < table.fields.size(); ++i) {
+    const std::u16string& domain = table.fields[i].domain;
+    if (domain.empty()) continue;
+    const auto field = fieldAt(*table.fieldObjects, static_cast<int32_t>(i));
+    if (ask(*field, &IField::get_Domain) != domains.find(domain)) return false;
+  }
+  return true;
+}
+
 }  // namespace vorn::storage

@@ -18,5 +18,8 @@ Variant inFieldType(const VARIANT& value, const FieldSchema& field);
 
 // Creates the field objects of a table.
 Ref<IFields> makeFields(const TableSchema& table, Domains& domains);
+// Brings the domains of these objects up to date. Returns false if a domain is a new object, because its type has
+// changed or a client has renamed the old object: the fields must then be made again.
+bool updateDomains(const TableSchema& table, Domains& domains);
 
 }  // namespace vorn::storage

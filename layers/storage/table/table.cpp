@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/schema/field_lookup.h"
+#include "storage/schema/fields.h"
 
 namespace vorn::storage {
 namespace {
@@ -39,14 +39,7 @@ Table::Schema Table::readLatest() {
   if (wasTakenBack()) return nullptr;
   const std::u16string name = currentName(connection(), *schema_);
   if (name.empty()) return nullptr;
-  if (!isCurrent(connection(), *schema_)) return load(name);
-  for (int32_t i = 0; const FieldSchema& field : schema_->fields) {
-    const Ref<IField> object = fieldAt(*schema_->fieldObjects, i++);
-    // This reloads a changed domain, and returns another object if it was replaced or a client has renamed the object.
-    if (!field.domain.empty() && workspace_->domains().find(field.domain) != ask(*object, &IField::get_Domain))
-      return load(name);
-  }
-  return schema_;
+  return isCurrent(connection(), *schema_) && updateDomains(*schema_, workspace_->domains()) ? schema_ : load(name);
 }
 
 bool Table::update() { return adopt(readLatest()); }
