@@ -134,6 +134,10 @@ TEST_F(TimeTransformerTest, ConvertsACopyOrTheRowItself) {
   ASSERT_EQ(row->Store(), S_OK);
   EXPECT_EQ(convertedIn(getRow(table, 1)), "++") << "converting in place is an edit";
 
+  ASSERT_EQ(table->DeleteField(fieldOf(table, u"Began").get()), S_OK) << lastError();
+  ASSERT_EQ(transformer->TransformRow(row.get(), copy.out()), S_OK) << lastError();
+  EXPECT_TRUE(equalValues(valueOf(copy, 2), Variant(u"soon"))) << "the row still has the deleted field";
+
   EXPECT_EQ(transformer->TransformRowInPlace(nullptr), E_INVALIDARG);
   EXPECT_EQ(transformer->SetTimeFields(BString(u"Began"), nullptr, utc.get(), nullptr, nullptr), E_INVALIDARG);
   EXPECT_EQ(transformer->TransformRowInPlace(row.get()), E_INVALIDARG);

@@ -125,9 +125,8 @@ HRESULT TimeValueTransformer::TransformRow(IRow* row, IRow** converted) noexcept
     if (!values) return nullptr;
     const auto table = ask(*row, &IRow::get_Table);
     if (!table) throw Failure(E_INVALIDARG, u"The row belongs to no table.");
-    std::vector<int32_t> map;
-    check(FdaCoreUtil::SetupIdentityFieldMap(ask(*table, &ITable::get_Fields).get(), map));
     const auto copy = ask(*table, &ITable::CreateRowBuffer);
+    const FieldMap map = mapRowToTable(*ask(*values, &IRowBuffer::get_Fields), *ask(*copy, &IRowBuffer::get_Fields));
     check(FdaCoreUtil::CopyRowBuffer(values.get(), copy.get(), map));
     convertValues(*copy);
     return query<IRow>(copy);
