@@ -1,5 +1,8 @@
 #include <gmock/gmock.h>
 
+#include <functional>
+#include <utility>
+
 #include <vorn/bulk_load.h>
 #include <vorn/errors.h>
 #include <vorn/id_sets.h>
@@ -245,6 +248,35 @@ TEST_F(UndescribedTables, AreDescribedAnewAfterEachChange) {
   execute(u"DROP TABLE Visits");
   EXPECT_EQ(openTable(workspace, u"Towns")->Search(visited.get(), VARIANT_TRUE, Ref<ICursor>().out()),
             error::TableNotFound);
+}
+
+TEST_F(UndescribedTables, AnObjectIdIsNotGivenToAnotherRow) {
+  const auto wells = openTable(workspace, u"Wells");
+  const auto elsewhere = openTable(openWorkspace(folder.file(), CLSID_ServerWorkspaceFactory), u"Wells");
+  const auto store = [](const Ref<ITable>& table) {
+    const auto row = createRow(table);
+    EXPECT_EQ(row->Store(), S_OK) << lastError();
+    return row;
+  };
+  const std::function<void(const Ref<ITable>&, const Ref<IRow>&)> deletions[] = {
+      [](const auto& table, const auto& row) { EXPECT_EQ(getRow(table, oidOf(row))->Delete(), S_OK); },
+      [](const auto& table, const auto&) { EXPECT_EQ(table->DeleteSearchedRows(nullptr), S_OK) << lastError(); },
+  };
+  for (const auto& remove : deletions)
+    for (const auto& [deleter, inserter] : {std::pair{wells, wells}, {wells, elsewhere}, {elsewhere, wells}}) {
+      execute(u"INSERT INTO Wells DEFAULT VALUES");
+      const auto held = getRow(wells, oidsOf(search(wells)).back());
+      remove(deleter, held);
+      insert(inserter, {});
+      store(inserter);
+      EXPECT_EQ(held->Delete(), error::RowNotFound);
+    }
+
+  const auto waiting = createRow(wells);
+  insert(elsewhere, {});
+  EXPECT_EQ(waiting->Store(), S_OK) << lastError();
+  execute(u"INSERT INTO Wells DEFAULT VALUES");
+  store(wells);
 }
 
 TEST_F(UndescribedTables, ColumnsWithoutATypeHaveThatOfTheirValues) {

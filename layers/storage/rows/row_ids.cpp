@@ -32,6 +32,7 @@ int64_t RowIds::create(const TableSchema& table) {
 
 void RowIds::reserve(const TableSchema& table) {
   constexpr int64_t kMaxBlockSize = 100;
+  if (table.id < 0) blockSize_ = 1;  // SQL may insert rows without regard to the sequence
   std::optional<Connection::Change> change;
   if (sqlite3_get_autocommit(connection_.get()))
     // The reservation matters once a row with such an id is stored, and that commit makes it durable too.

@@ -677,6 +677,11 @@ void Connection::addSequence(std::u16string_view table, int64_t last) {
       table, last);
 }
 
+void Connection::raiseSequence(std::u16string_view table, int64_t last) {
+  addSequence(table);
+  run("UPDATE sqlite_sequence SET seq = ?2 WHERE name = ?1 AND seq < ?2", table, last);
+}
+
 // Clients may still hold rows that were rolled back, so their ObjectIDs must not be given to new rows. If the
 // rollback removed the table itself, its sequence is kept for the next table of that name. Between a rollback and this
 // call, other clients may have been given some of the ObjectIDs; see wasTakenBack.
@@ -691,10 +696,7 @@ void Connection::restoreSequences() {
       if (prepare("SELECT seq FROM sqlite_sequence WHERE name = ?", each.sequence.table).number() > each.before)
         reusedRowids_.push_back(each);
     }
-    for (const TakenBackRowids& each : sequences) {
-      addSequence(each.sequence.table);
-      run("UPDATE sqlite_sequence SET seq = ?2 WHERE name = ?1 AND seq < ?2", each.sequence.table, each.sequence.last);
-    }
+    for (const TakenBackRowids& each : sequences) raiseSequence(each.sequence.table, each.sequence.last);
     change.commit();
   } catch (...) {
     reusedRowids_.erase(reusedRowids_.begin() + static_cast<ptrdiff_t>(reused), reusedRowids_.end());

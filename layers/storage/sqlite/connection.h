@@ -372,6 +372,8 @@ class Connection {
   // Starts the rowid sequence of a table after `last`, unless a table of that name whose creation was rolled back has
   // left one.
   void addSequence(std::u16string_view table, int64_t last = 0);
+  // Withholds the rowids up to `last` from new rows.
+  void raiseSequence(std::u16string_view table, int64_t last);
 
   void parkReaders() noexcept;
   bool hasReaders() const noexcept { return !readers_.empty(); }
