@@ -234,9 +234,12 @@ TEST_F(UndescribedTables, AreDescribedAnewAfterEachChange) {
 
   execute(u"CREATE TABLE Visits (N INTEGER, Note TEXT, Day DATE, Moment DATE)");
   execute(u"INSERT INTO Visits VALUES (1, 'dry', '2024-05-31', '2024-05-31 12:00:00')");
-  const auto visits = openTable(workspace, u"Visits");
+  execute(u"CREATE VIEW Latest AS SELECT * FROM Visits");
+  const auto visits = openTable(workspace, u"Visits"), latest = openTable(workspace, u"Latest");
   ASSERT_EQ(visits->DeleteField(fieldOf(visits, u"Note").get()), S_OK) << lastError();
   EXPECT_EQ(rows(u"Visits"), "1,2024-05-31,2024-05-31 12:00:00");
+  EXPECT_EQ(rowsOf(search(latest)), "1,2024-05-31,2024-05-31 12:00:00");
+  execute(u"DROP VIEW Latest");
   runAsOtherTool(
       folder.file(),
       "CREATE TABLE Sorted (N INTEGER, Moment DATE, Day DATE); INSERT INTO Sorted SELECT N, Moment, Day FROM "

@@ -109,15 +109,29 @@ std::optional<Identity> findClassTable(Connection& connection, std::u16string_vi
   return Identity{row.text(0), static_cast<int32_t>(row.integer(1)), row.integer(2)};
 }
 
+// Returns the names and types of a view's columns, or an empty string if its query is not valid.
+std::string columnsOfView(Connection& connection, std::u16string_view view) {
+  try {
+    Statement columns = connection.prepare("SELECT group_concat(quote(name) || type) FROM pragma_table_xinfo(?)", view);
+    columns.step();
+    return std::string(columns.characters(0));
+  } catch (const Failure&) {
+    return {};
+  }
+}
+
 std::optional<Identity> findTable(Connection& connection, std::u16string_view name) {
   // sqlite_schema has no index, so a described table is not looked up there.
   if (auto described = findClassTable(connection, name)) return described;
   Statement table = connection.prepare(
-      "SELECT name, sql FROM sqlite_schema WHERE type IN ('table', 'view') AND name = ? COLLATE ICUFOLDCASE", name);
+      "SELECT name, sql, type = 'view' FROM sqlite_schema WHERE type IN ('table', 'view') AND name = ? COLLATE "
+      "ICUFOLDCASE",
+      name);
   if (!table.step()) return {};
   if (auto described = findClassTable(connection, table.text(0))) return described;  // its name has another case
-  const size_t text = std::hash<std::string_view>()(table.characters(1));
-  return Identity{table.text(0), -1, static_cast<int64_t>(text)};
+  std::string definition(table.characters(1));
+  if (table.integer(2)) definition += columnsOfView(connection, table.text(0));  // they may change with its tables
+  return Identity{table.text(0), -1, static_cast<int64_t>(std::hash<std::string>()(definition))};
 }
 
 // Derives a field type from the declared type of a column.
