@@ -213,6 +213,7 @@ TEST_F(UndescribedTables, ABrokenViewLeavesTheOtherDatasetsListed) {
   runAsOtherTool(path, "CREATE VIEW Sorted AS SELECT Name FROM Towns ORDER BY Name COLLATE THEIR_OWN");
   ASSERT_EQ(query<IDataset>(towns)->Rename(BString(u"Places")), S_OK) << lastError();
   EXPECT_EQ(count(openTable(workspace, u"Northern")), 4);
+  EXPECT_EQ(towns->DeleteField(fieldOf(towns, u"Land").get()), error::FieldError) << "a view shows it";
   EXPECT_THAT(rowsIn(path, "SELECT sql FROM sqlite_schema WHERE name = 'Sorted'"),
               testing::ElementsAre(testing::HasSubstr("Places")));
   const auto lands = openTable(workspace, u"Lands");

@@ -895,7 +895,12 @@ void deleteField(Connection& connection, const TableSchema& table, int field) {
   if (deleted.type == vornFieldTypeGlobalID)
     connection.run("DROP TRIGGER IF EXISTS " + globalIdTrigger(table, deleted));
   stopMeasuring(connection, table, field);
-  alterTable(connection, fmt::format("ALTER TABLE {} DROP COLUMN {}", table.sqlName, deleted.sqlName));
+  try {
+    alterTable(connection, fmt::format("ALTER TABLE {} DROP COLUMN {}", table.sqlName, deleted.sqlName));
+  } catch (const Failure& failure) {
+    if (failure.result != error::ColumnNotFound) throw;
+    throw Failure(error::FieldError, u"The field " + deleted.name + u" is still used: " + failure.message);
+  }
   if (table.id >= 0) {
     deleteAttributeRules(connection, table.id, std::nullopt, deleted.name);
     for (const char* part : {"DefaultValues", "FieldInfo"})
