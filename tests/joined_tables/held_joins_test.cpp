@@ -102,6 +102,19 @@ TEST_P(HeldJoinsTest, DescribeAReplacedFieldAnew) {
   }
 }
 
+TEST_P(HeldJoinsTest, ShowTheDomainsOfTheirFields) {
+  const auto rank = newField(u"Rank", vornFieldTypeInteger);
+  check(rank->putref_Domain(newRange(u"Ranks", 1, 5).get()));
+  check(trees->AddField(rank.get()));
+  const auto joined = openJoin(relate(parks, trees));
+  const auto typeOfDomain = [&] {
+    return ask(*ask(*fieldOf(joined, u"Trees.Rank"), &IField::get_Domain), &IDomain::get_Type);
+  };
+  EXPECT_EQ(typeOfDomain(), vornDTRange);
+  check(query<IWorkspaceDomains>(workspace)->AlterDomain(newCodes(u"Ranks", {1, 2}, vornFieldTypeInteger).get()));
+  EXPECT_EQ(typeOfDomain(), vornDTCodedValue);
+}
+
 TEST_P(HeldJoinsTest, KeepTheirFieldsInPlaceWhenATableGainsOthers) {
   const auto owners = newKeyedTable(workspace, u"Owners");
   addRows(owners, {u"a", u"b"});

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <numeric>
+#include <optional>
 #include <set>
 #include <utility>
 
@@ -170,11 +171,22 @@ bool areUsableInSql(const JoinedFields& joined, ITable& source, ITable& destinat
 }
 
 bool areCurrent(const JoinedFields& joined, ITable& source, ITable& destination) {
-  const auto hasSameCount = [](IFields& known, ITable& table) {
-    return ask(known, &IFields::get_FieldCount) == ask(*ask(table, &ITable::get_Fields), &IFields::get_FieldCount);
+  // A domain is brought up to date in place, unless its type changes.
+  const auto domainTypeOf = [](IFields& fields, int32_t field) {
+    const auto domain = ask(*fieldAt(fields, field), &IField::get_Domain);
+    return domain ? std::optional(ask(*domain, &IDomain::get_Type)) : std::nullopt;
   };
-  return areUsableInSql(joined, source, destination) && hasSameCount(*joined.ofSource, source) &&
-         hasSameCount(*joined.ofDestination, destination);
+  const auto areSame = [&](IFields& known, ITable& table) {
+    const auto now = ask(table, &ITable::get_Fields);
+    if (now == &known) return true;
+    const int32_t count = ask(known, &IFields::get_FieldCount);
+    if (count != ask(*now, &IFields::get_FieldCount)) return false;
+    for (int32_t i = 0; i < count; ++i)
+      if (domainTypeOf(known, i) != domainTypeOf(*now, i)) return false;
+    return true;
+  };
+  return areUsableInSql(joined, source, destination) && areSame(*joined.ofSource, source) &&
+         areSame(*joined.ofDestination, destination);
 }
 
 }  // namespace vorn::joins

@@ -50,7 +50,7 @@ std::shared_ptr<const JoinedFields> buildJoinedFields(ITable& source, ITable& de
 
 // Another process may change a table's fields, so that no event reports it. The first function returns false if one of
 // the tables has lost or replaced a field since, the second also if one was renamed, so that SQL would not find it or
-// find another one, and the third also if one has gained a field.
+// find another one, and the third also if one has gained a field, or a field's domain is of another type.
 bool areUsable(const JoinedFields& joined, ITable& source, ITable& destination);
 bool areUsableInSql(const JoinedFields& joined, ITable& source, ITable& destination);
 bool areCurrent(const JoinedFields& joined, ITable& source, ITable& destination);
