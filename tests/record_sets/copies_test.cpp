@@ -188,6 +188,32 @@ std::u16string meaningOf(const Ref<IDomain>& domain, int32_t code) {
   return {};
 }
 
+TEST_F(RecordSetCopyTest, CopiesInMemoryHaveTheirOwnDomains) {
+  const auto kind = newField(u"Kind", vornFieldTypeInteger);
+  check(kind->putref_Domain(newCodes(u"Kind", {1, 7}, vornFieldTypeInteger).get()));
+  const auto source = newTable(workspace, u"Sites", newFields({newField(u"ID", vornFieldTypeOID), kind}));
+  insert(source, {{}, 1});
+  const auto domainIn = [](const Ref<IFields>& fields) { return ask(*fieldIn(fields, 1), &IField::get_Domain); };
+
+  const auto detached = recordSetOf(source), created = emptyRecordSet();
+  ASSERT_EQ(detached->Detach(), S_OK) << lastError();
+  ASSERT_EQ(init(created)->CreateTable(ask(*source, &ITable::get_Fields).get()), S_OK) << lastError();
+  Ref<ITable> table;
+  ASSERT_EQ(settings(recordSetOf(source))
+                ->CopyToTable(VARIANT_TRUE, 10, workspace.get(), BString(u"Copy"), nullptr, table.out(), nullptr),
+            S_OK)
+      << lastError();
+  const Ref<IDomain> copies[] = {domainIn(ask(*detached, &IRecordSet2::get_Fields)),
+                                 domainIn(ask(*created, &IRecordSet2::get_Fields)),
+                                 domainIn(ask(*table, &ITable::get_Fields))};
+
+  check(query<IWorkspaceDomains>(workspace)->AlterDomain(newCodes(u"Kind", {7, 1}, vornFieldTypeInteger).get()));
+  for (const auto& copy : copies) EXPECT_EQ(meaningOf(copy, 1), u"A") << &copy - copies;
+  const Variant code(9);
+  check(query<ICodedValueDomain>(copies[0])->AddCode(&code, BString(u"Mine")));
+  EXPECT_EQ(meaningOf(domainIn(ask(*source, &ITable::get_Fields)), 9), u"");
+}
+
 TEST_F(RecordSetCopyTest, ACopyHasTheSelectedFieldsAndTheOutputSystemAndKeepsTheMeaningOfCodes) {
   const auto kind = newField(u"Kind", vornFieldTypeInteger);
   check(kind->putref_Domain(newCodes(u"Kind", {1, 7}, vornFieldTypeInteger).get()));

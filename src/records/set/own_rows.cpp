@@ -6,6 +6,7 @@
 #include <vorn/errors.h>
 #include <vorn/workspace_connections.h>
 
+#include "core/elements/value_object.h"
 #include "core/schema/field_lookup.h"
 #include "core/schema/field_types.h"
 #include "core/schema/shared_fields.h"
@@ -91,7 +92,9 @@ FieldMap mapRow(IFields& ofRow, IFields& fields, IFields& columns) {
 }  // namespace
 
 OwnRows::OwnRows(IFields& fields)
-    : table_(make<MemTable, ITable>()), memory_(static_cast<MemTable*>(table_.get())), fields_(copyOfFields(fields)) {
+    : table_(make<MemTable, ITable>()),
+      memory_(static_cast<MemTable*>(table_.get())),
+      fields_(deepCopyOf(Ref<IFields>(&fields))) {
   if (const auto slots = query<IFieldsInfo>(fields_)) check(slots->ResetFieldMap());
   memory_->setFields(fields_.get());
 }

@@ -27,7 +27,8 @@ struct ScratchSettings {
 // Open cursors share the object with the record set, so that the table lasts until the last of them is released.
 class OwnRows {
  public:
-  explicit OwnRows(IFields& fields);  // copies the fields
+  // Copies the fields and their domains: a workspace may alter its domains later, perhaps in another thread.
+  explicit OwnRows(IFields& fields);
   // Deletes the stored table, unless it was published and is not in a scratch workspace.
   ~OwnRows();
   OwnRows(const OwnRows&) = delete;
