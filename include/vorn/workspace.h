@@ -155,8 +155,8 @@ struct IWorkspaceOpen : IUnknown {
 // experiment. An object that gets another name is no longer shared.
 struct IWorkspaceDomains : IUnknown {
   static constexpr Guid iid{"56A5E6D4-01C6-11D4-A057-00C04F6BDD84"};
-  // Stores a copy, and sets the new id in `domain` too. Fails with error::InvalidName if the name is empty, and
-  // with error::DatasetExists if it is taken.
+  // Stores a copy, and sets the new id in `domain` too, unless that is the object of another workspace. Fails with
+  // error::InvalidName if the name is empty, and with error::DatasetExists if it is taken.
   virtual HRESULT AddDomain(IDomain* domain, int32_t* id) noexcept = 0;
   // Replaces the stored domain of the same name (error::DatasetNotFound). Existing rows are not checked.
   virtual HRESULT AlterDomain(IDomain* domain) noexcept = 0;

@@ -113,6 +113,25 @@ TEST_P(StoredDomainsTest, ADomainOutlivesItsWorkspace) {
   EXPECT_EQ(query<IDomainImpl>(domain)->get_Workspace(linked.out()), S_FALSE);
 }
 
+TEST_P(StoredDomainsTest, OnlyANewDomainGetsItsIdFromAddDomain) {
+  const Folder folder;
+  const auto workspace = newWorkspace(folder.file()), other = newWorkspace(folder.file("other.db"));
+  const auto add = [](const Ref<IWorkspace>& to, const Ref<IDomain>& domain) {
+    int32_t id = 0;
+    EXPECT_EQ(query<IWorkspaceDomains>(to)->AddDomain(domain.get(), &id), S_OK) << lastError();
+    return id;
+  };
+  add(other, newRange(u"Weights", 0, 40));
+  const auto given = newRange(u"Speeds", 5, 130);
+  const int32_t id = add(workspace, given);
+  EXPECT_EQ(ask(*given, &IDomain::get_DomainID), id);
+
+  Ref<IDomain> stored;
+  check(query<IWorkspaceDomains>(workspace)->get_DomainByName(BString(u"Speeds"), stored.out()));
+  EXPECT_NE(add(other, stored), id);
+  EXPECT_EQ(ask(*stored, &IDomain::get_DomainID), id) << "the first workspace finds the domain's item by it";
+}
+
 TEST_P(StoredDomainsTest, ADomainIsLockedWithAllOfItsTablesOrNone) {
   const Folder folder;
   const auto workspace = newWorkspace(folder.file());

@@ -24,6 +24,12 @@ void detachFromWorkspace(const Ref<IDomain>& domain) noexcept {
   if (const auto link = query<IDomainImpl>(domain)) static_cast<void>(link->putref_Workspace(nullptr));
 }
 
+bool belongsToAnother(IDomain& domain, IWorkspace& workspace) noexcept {
+  Ref<IWorkspace> owner;
+  const auto link = query<IDomainImpl>(&domain);
+  return link && succeeded(link->get_Workspace(owner.out())) && owner && owner.get() != &workspace;
+}
+
 // Binds a bound of the range as a number. A bound that is not set or is not a number or date stays null.
 void bindBound(Statement& statement, int index, IRangeDomain& range, decltype(&IRangeDomain::get_MinValue) getter) {
   Variant bound, number;
@@ -109,7 +115,8 @@ int32_t Domains::add(IDomain& domain) {
   const int64_t id = sqlite3_last_insert_rowid(connection_.get());
   write(domain, id);
   change.commit();
-  static_cast<void>(domain.put_DomainID(static_cast<int32_t>(id)));  // the domain is stored, even if this fails
+  // The catalog of another workspace finds its domains by their ids. This one is stored, even if setting the id fails.
+  if (!belongsToAnother(domain, workspace_)) static_cast<void>(domain.put_DomainID(static_cast<int32_t>(id)));
   return static_cast<int32_t>(id);
 }
 
