@@ -56,7 +56,7 @@ struct IAttributeRuleImpl : IAttributeRule {
   // name. Returns S_FALSE for an invalid row, and error::DefaultDomainNotFound if there is no domain. `message` may be
   // null, and is written only for an invalid row.
   virtual HRESULT Validate(IRow* row, BSTR* message, VARIANT_BOOL* valid) noexcept = 0;
-  // A flag that the rule keeps for its owner. It starts cleared.
+  // A flag that the rule keeps for its owner. It starts cleared, and is set once a class uses this object.
   virtual HRESULT get_Flag(VARIANT_BOOL* flag) noexcept = 0;
   virtual HRESULT put_Flag(VARIANT_BOOL flag) noexcept = 0;
 };
@@ -91,15 +91,16 @@ struct IValidation : IUnknown {
   virtual HRESULT get_RulesByField(BSTR fieldName, IEnumRule** rules) noexcept = 0;
   // Like get_Rules, for the rules that name this subtype of the class.
   virtual HRESULT get_RulesBySubtypeCode(int32_t code, IEnumRule** rules) noexcept = 0;
-  // Stores an attribute rule in place of any other for its subtype and field, and sets its id. In a stored table this
-  // is a schema change (see IClass); the field must exist (error::FieldNotFound), and so must the domain
-  // (error::DatasetNotFound). A connectivity rule goes to the class's network; E_FAIL if there is none.
-  // Any other type gives E_INVALIDARG: relationship rules are added through their relationship class.
+  // Stores a copy of an attribute rule in place of any other for its subtype and field. Sets the id of `rule` too,
+  // unless that object belongs to another class. In a stored table this is a schema change (see IClass); the field must
+  // exist (error::FieldNotFound), and so must the domain (error::DatasetNotFound). A connectivity rule goes to the
+  // class's network; E_FAIL if there is none. Any other type gives E_INVALIDARG: relationship rules are added through
+  // their relationship class.
   virtual HRESULT AddRule(IRule* rule) noexcept = 0;
-  // Deletes the attribute rule with this rule's id or, if that is -1, with its subtype and field. E_FAIL if there is
-  // none, or if the field is missing or has a fixed domain. A field keeps its own domain, so that rule returns when the
-  // rules are next loaded. A workspace with a catalog always goes by the subtype and field, and returns S_OK even if
-  // there is no such rule. Other types of rules are treated as in AddRule.
+  // Deletes the attribute rule with this rule's id, subtype and field. A rule without a field is found by its id alone.
+  // E_FAIL if there is none, or if the field is missing or has a fixed domain. A field keeps its own domain, so that
+  // rule returns when the rules are next loaded. A workspace with a catalog always goes by the subtype and field, and
+  // returns S_OK even if there is no such rule. Other types of rules are treated as in AddRule.
   virtual HRESULT DeleteRule(IRule* rule) noexcept = 0;
   // Both return a new selection of the invalid rows. `filter` and `container` may be null. All fields are checked,
   // whatever the filter's sub-fields. If a row cannot be read or checked, the call fails, but still returns the

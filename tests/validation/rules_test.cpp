@@ -86,7 +86,8 @@ TEST_P(RulesInFilesTest, RulesSurviveAddReplaceDeleteAndReopen) {
   addRule(kMain, u"Size", u"Small");
   const auto large = addRule(kMain, u"SIZE", u"Large");
   EXPECT_EQ(storedRows(), Counts(2, 2));
-  EXPECT_EQ(ask(*ask(*validation(), &IValidation::get_Rules), &IEnumRule::Next).get(), large.get());
+  EXPECT_EQ(ask(*ask(*ask(*validation(), &IValidation::get_Rules), &IEnumRule::Next), &IRule::get_ID),
+            ask(*large, &IRule::get_ID));
   const Lines added = {"1 SIZE Large", "2 Material Metals", "2 Size Small"};
   EXPECT_EQ(rulesOf(pipes), added);
   reopen();
@@ -103,6 +104,42 @@ TEST_P(RulesInFilesTest, RulesSurviveAddReplaceDeleteAndReopen) {
   EXPECT_EQ(query<IValidationImpl>(pipes)->DeleteSubtypeRules(kService), S_OK) << lastError();
   EXPECT_EQ(rulesOf(pipes), kOwnDomains);
   EXPECT_EQ(storedRows(), Counts(0, 0));
+}
+
+TEST_P(RulesInFilesTest, RulesCanBeCopiedToAnotherWorkspace) {
+  addRule(kMain, u"Material", u"Metals");
+  addRule(kMain, u"Size", u"Large");
+  addRule(kService, u"Material", u"Metals");
+  const Lines all = rulesOf(pipes);
+  const auto other = newWorkspaceOf(Kind::Older, folder.file("other.db"));
+  int32_t id = 0;
+  for (const char16_t* name : {u"Large", u"Metals"})
+    check(query<IWorkspaceDomains>(other)->AddDomain(domain(name).get(), &id));
+  const auto copy = newTable(other, u"Pipes", pipeFields());
+  addSubtypes(copy, u"Main", u"Service");
+  const auto copied = query<IValidation>(copy);
+  check(copied->AddRule(newRule(kService, u"Size", u"Large").get()));  // the others get other ids than in the original
+  const auto rules = ask(*validation(), &IValidation::get_Rules);
+  for (Ref<IRule> rule; fetched(rules->Next(rule.out()));) EXPECT_EQ(copied->AddRule(rule.get()), S_OK) << lastError();
+  EXPECT_EQ(rulesOf(copy), all);
+
+  Ref<IEnumRule> ofSize;
+  check(validation()->get_RulesByField(BString(u"Size"), ofSize.out()));
+  const auto size = ask(*ofSize, &IEnumRule::Next);
+  EXPECT_EQ(copied->DeleteRule(size.get()), E_FAIL) << "its id belongs to another rule there";
+  EXPECT_EQ(validation()->DeleteRule(size.get()), S_OK) << lastError();
+  EXPECT_EQ(rulesOf(pipes), (Lines{"1 Material Metals", "1 Size Small", "2 Material Metals", "2 Size Small"}));
+  EXPECT_EQ(rulesOf(copy), all);
+}
+
+TEST_P(RulesInFilesTest, OneObjectCanAddSeveralRules) {
+  const auto rule = addRule(kMain, u"Size", u"Large");
+  check(rule->put_FieldName(BString(u"Material")));
+  check(rule->put_DomainName(BString(u"Metals")));
+  EXPECT_EQ(validation()->AddRule(rule.get()), S_OK) << lastError();
+  EXPECT_EQ(rulesOf(pipes), (Lines{"1 Material Metals", "1 Size Large", "2 Size Small"}));
+  EXPECT_EQ(validation()->DeleteRule(rule.get()), S_OK) << lastError();
+  EXPECT_EQ(rulesOf(pipes), (Lines{"1 Size Large", "2 Size Small"}));
 }
 
 TEST_F(RulesTest, QueriesSelectByFieldAndSubtype) {

@@ -84,7 +84,7 @@ HRESULT TableValidation::AddRule(IRule* rule) noexcept {
   return changeRules([&] {
     if (const auto attributeRule = query<IAttributeRule>(rule)) requireFieldAndDomain(*attributeRule);
     check(forward(&IValidation::AddRule, rule));
-    loadedFrom_ = readRuleSources();  // the validator is up to date, and keeps the caller's rule object
+    loadedFrom_ = readRuleSources();  // the validator is up to date
   });
 }
 

@@ -100,12 +100,17 @@ class ObjectClassValidator final : public Implements<ObjectClassValidator, Also<
       const int32_t type = ask(*rule, &IRule::get_Type);
       if (isConnectivityRule(type)) return network(E_FAIL)->AddRule(queryOrThrow<IConnectivityRule>(rule).get());
       if (type != vornRTAttribute) throw Failure(E_INVALIDARG, u"A rule of this type cannot be added to a class.");
-      const auto added = queryOrThrow<IAttributeRule>(rule, E_FAIL);
+      const auto given = queryOrThrow<IAttributeRule>(rule, E_FAIL);
+      const auto added = validation::copyOfRule(*given);  // a client may use its object for the next rule, too
+      // Another class finds its rules by their ids, so they must not change.
+      const auto [subtype, field] = validation::placeOf(*given);
+      const bool takesId = !validation::belongsToClass(*given) || rules_.find(subtype, field) == given;
       if (usesCatalog())
         validation::addDescribedRule(owner(), *added);
       else
         validation::storeRuleRows(owner(), *added);
       rules_.add(*added);
+      if (takesId) static_cast<void>(given->put_ID(ask(*added, &IRule::get_ID)));  // the rule is stored in any case
       return S_OK;
     });
   }
@@ -320,10 +325,11 @@ class ObjectClassValidator final : public Implements<ObjectClassValidator, Also<
     return column.empty() ? nullptr : rules_.find(subtype, column.view());
   }
 
-  // Finds the rule by its id. All rules that are not stored have the same id, so their place must match too.
+  // Finds the rule by its id. All rules that are not stored have the same id, and the rules of another workspace have
+  // the ids of others here, so the place must match too. Only a stored rule can be named by its id alone.
   std::optional<validation::RulePlace> findPlace(IRule& rule, int32_t id) const {
-    if (id < 0) {
-      auto place = validation::placeOf(*queryOrThrow<IAttributeRule>(&rule, E_FAIL));
+    auto place = validation::placeOf(*queryOrThrow<IAttributeRule>(&rule, E_FAIL));
+    if (id < 0 || !place.field.empty()) {
       const auto held = rules_.find(place.subtype, place.field);
       return held && ask(*held, &IRule::get_ID) == id ? std::optional(std::move(place)) : std::nullopt;
     }

@@ -25,6 +25,19 @@ Ref<IAttributeRule> newAttributeRule(int32_t subtype, BSTR field, BSTR domain) {
   return rule;
 }
 
+Ref<IAttributeRule> copyOfRule(IAttributeRule& rule) {
+  auto copy = newAttributeRule(ask(rule, &IAttributeRule::get_SubtypeCode), ask(rule, &IAttributeRule::get_FieldName),
+                               ask(rule, &IAttributeRule::get_DomainName));
+  check(copy->put_Category(ask(rule, &IRule::get_Category)));
+  check(copy->put_HelpString(ask(rule, &IRule::get_HelpString)));
+  return copy;
+}
+
+bool belongsToClass(IAttributeRule& rule) {
+  const auto marked = query<IAttributeRuleImpl>(&rule);
+  return marked && ask(*marked, &IAttributeRuleImpl::get_Flag);
+}
+
 const FieldRuleMap& RuleSet::rulesOf(int32_t subtype) const noexcept {
   static const FieldRuleMap none;
   const auto found = subtypes_.find(subtype);
@@ -39,6 +52,7 @@ Ref<IAttributeRule> RuleSet::find(int32_t subtype, std::u16string_view field) co
 
 void RuleSet::add(IAttributeRule& rule) {
   RulePlace place = placeOf(rule);
+  if (const auto marked = query<IAttributeRuleImpl>(&rule)) check(marked->put_Flag(VARIANT_TRUE));
   subtypes_[place.subtype].insert_or_assign(std::move(place.field), Ref<IAttributeRule>(&rule));
 }
 

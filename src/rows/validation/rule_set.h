@@ -29,7 +29,13 @@ Ref<IAttributeRule> newAttributeRule(int32_t subtype, BSTR field, BSTR domain);
 
 using FieldRuleMap = std::map<std::u16string, Ref<IAttributeRule>, FoldCaseLess>;
 
-// Holds at most one rule for each subtype and field. The rule objects are shared with the callers.
+// Copies a rule, but not its id.
+Ref<IAttributeRule> copyOfRule(IAttributeRule& rule);
+// Whether a class uses this object. The rules of clients, and of hosts that implement their own, are not marked.
+bool belongsToClass(IAttributeRule& rule);
+
+// Holds at most one rule for each subtype and field, and marks the rule objects with their flag. Clients get these
+// objects from the class's queries, and may pass them to other classes.
 class RuleSet {
  public:
   const std::map<int32_t, FieldRuleMap>& subtypes() const noexcept { return subtypes_; }
