@@ -119,7 +119,7 @@ struct IAttachmentManagerImpl : IUnknown {
   //   sizeRange                     "least" or "least,most", in bytes and inclusive. Anything else gives E_INVALIDARG.
   //   keywords                      Separated by commas. One of them must be a substring of the attachment's keywords,
   //                                 ignoring case. Gives error::FieldNotFound if the table has no keywords field.
-  //   globalIDs                     The GlobalIDs of attachments, in braces and separated by commas.
+  //   globalIDs                     The GlobalIDs of attachments, separated by commas.
   //   resultOffset                  The number of attachments to skip.
   //   resultRecordCount             The size of the page. It is maxRecordCount if it is below 1 or above that.
   virtual HRESULT QueryAttachments(IFIDSet* parentIDs, IStringArray* parentGlobalIDs, BSTR parentWhere,

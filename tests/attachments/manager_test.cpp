@@ -72,7 +72,7 @@ TEST(AttachmentManagerTest, DataBeyondALimitIsReadWhenItsTurnComes) {
   }
 }
 
-TEST(AttachmentManagerTest, GlobalIdsAddressParentsAndAttachmentsInAnyCase) {
+TEST(AttachmentManagerTest, GlobalIdsAddressParentsAndAttachmentsInAnyForm) {
   const Trees t;
   int64_t a = -1;
   ASSERT_EQ(t.manager->AddAttachmentByGlobalID(inLowerCase(t.globalIdOf(2)), newFile(u"a").get(), &a), S_OK);
@@ -82,13 +82,13 @@ TEST(AttachmentManagerTest, GlobalIdsAddressParentsAndAttachmentsInAnyCase) {
   t.manager.add(2, newFile(u"c"));
   t.manager.add(3, newFile(u"d"));
   for (const bool infoOnly : {false, true}) {
-    const auto wanted = strings({inLowerCase(first), second, kUnknownGlobalId});
+    const auto wanted = strings({inLowerCase(first), withoutBraces(second), kUnknownGlobalId});
     EXPECT_THAT(namesOf(t.manager.list(&M::GetAttachmentsByGlobalIDs, wanted, infoOnly)),
                 UnorderedElementsAre("a", "b"));
     EXPECT_THAT(t.manager.list(&M::GetAttachmentsByGlobalIDs, strings({}), infoOnly), IsEmpty());
   }
   EXPECT_EQ(t.manager->DeleteAttachmentByGlobalID(second), S_OK);
-  EXPECT_EQ(t.manager->DeleteAttachmentsForObjectByGlobalID(t.globalIdOf(2)), S_OK);
+  EXPECT_EQ(t.manager->DeleteAttachmentsForObjectByGlobalID(withoutBraces(t.globalIdOf(2))), S_OK);
   EXPECT_THAT(namesOf(t.manager.of({1, 2, 3})), ElementsAre("d"));
 }
 

@@ -52,7 +52,7 @@ TEST(QueryAttachmentsTest, EveryConditionNarrowsTheResult) {
   const auto idOf = [&](int i) { return ask(*all.at(i), &IAttachmentInfo::get_GlobalID).str(); };
   album.expect(
       {{{.parents = {3, 1}}, "abe"},
-       {{.parentGlobalIds = {album.globalIdOf(3), album.globalIdOf(2)}}, "cde"},
+       {{.parentGlobalIds = {album.globalIdOf(3), withoutBraces(album.globalIdOf(2))}}, "cde"},
        {{.parents = {1, 2}, .parentGlobalIds = {album.globalIdOf(2), album.globalIdOf(3)}}, "cd"},
        {{.parentWhere = u"Kind = 'elm' OR Kind = 'ash'"}, "cde"},
        {{.where = u"Name > 'c'"}, "de"},
@@ -61,7 +61,7 @@ TEST(QueryAttachmentsTest, EveryConditionNarrowsTheResult) {
        {{.sizes = u" 2 , 3"}, "bc"},
        {{.keywords = u"BARK"}, "ad"},
        {{.keywords = u"root, GÄRTNER'S"}, "ac"},
-       {{.globalIds = idOf(4) + u", " + inLowerCase(idOf(0)).str()}, "ae"},
+       {{.globalIds = idOf(4) + u", " + withoutBraces(inLowerCase(idOf(0))).str()}, "ae"},
        {{.parents = {1, 2}, .contentTypes = {u"image/png"}, .where = u"Size = 1 OR Size = 3", .keywords = u"bark,leaf"},
         "a"}});
 

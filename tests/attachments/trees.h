@@ -53,6 +53,8 @@ inline BString inLowerCase(const BString& id) {
   return text;
 }
 
+inline BString withoutBraces(const BString& id) { return id.str().substr(1, 36); }
+
 template <class Record>
 Names namesOf(const std::vector<Ref<Record>>& files) {
   Names names;

@@ -97,8 +97,10 @@ TEST_F(RowTest, IdsAreWrittenOnlyByTheirOwnSetters) {
     EXPECT_EQ(oid, id);
   }
   const BString given(u"{0C7A4E52-9B1D-4F6A-8E33-5D2B7C90A1F4}");
-  EXPECT_EQ(native->PutDesignatedGuid(given), S_OK);
-  EXPECT_EQ(text(valueOf(row, kGlobalId)), given.str());
+  for (const BString& form : {given, BString(given.view().substr(1, 36))}) {
+    EXPECT_EQ(native->PutDesignatedGuid(form), S_OK);
+    EXPECT_EQ(text(valueOf(row, kGlobalId)), given.str());
+  }
   EXPECT_EQ(native->PutGuidValue(kGlobalId, BString(u"no id")), error::FieldError);
 }
 

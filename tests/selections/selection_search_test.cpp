@@ -203,7 +203,7 @@ TEST_F(SelectionSearchTest, GlobalIdsCanBeAddedCountedAndNarrowed) {
   EXPECT_EQ(texts->AddGlobalIDs(2, array.parray), E_INVALIDARG);
   ASSERT_EQ(texts->AddGlobalIDs(1, array.parray), S_OK);
   const auto native = query<ISelectionSetNative>(selection);
-  ASSERT_EQ(native->AddGlobalIDStrings({globalIdOf(1).str(), globalIdOf(3).str()}), S_OK);
+  ASSERT_EQ(native->AddGlobalIDStrings({globalIdOf(1).str().substr(1, 36), globalIdOf(3).str()}), S_OK);
   Guid fourth;
   ASSERT_EQ(VORN_CLSIDFromString(globalIdOf(4).view(), fourth), S_OK);
   ASSERT_EQ(native->AddGlobalIDGuids({fourth}), S_OK);

@@ -4,6 +4,7 @@
 #include <vorn/collections.h>
 
 #include "core/schema/field_lookup.h"
+#include "core/schema/guid_braces.h"
 #include "core/sql/sql.h"
 #include "core/tables/cursor_util.h"
 #include "core/tables/write_watch.h"
@@ -213,7 +214,8 @@ class FIDSetSelection final : public Implements<FIDSetSelection, IFIDSetSelectio
     return guard([&] {
       const auto* store = storeAs<GlobalIdStore>();
       if (!store && !globalIds.empty()) throw Failure(error::NotSupported, u"The selection does not hold GlobalIDs.");
-      for (const auto& globalId : globalIds) check(store->set()->Add(BString(toText(globalId))));
+      for (const auto& globalId : globalIds)
+        check(store->set()->Add(BString(GDBReplicationUtil::EnsureGuidBraces(toText(globalId)))));
     });
   }
 };

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "core/errors.h"
+#include "core/schema/guid_braces.h"
 #include "core/schema/stored_values.h"
 #include "core/schema/values.h"
 #include "framework/cloning/cloning.h"
@@ -186,9 +187,12 @@ HRESULT ValueAccess::PutGuidValue(int32_t index, BSTR text) noexcept {
   RETURN_IF_FAILED(entry<RowStore>().requireNotDeleted());
   RowValueSlot* slot = record().slotOf(index);
   if (!slot) return error::IndexOutOfRange;
-  const bool isGuid = FdaCoreUtil::ValidateGuidFormat(view(text));
   Variant next = Variant::null();
-  if (isGuid) RETURN_IF_FAILED(guard([&] { next = view(text); }));
+  RETURN_IF_FAILED(guard([&] {
+    const std::u16string guid = GDBReplicationUtil::EnsureGuidBraces(view(text));
+    if (FdaCoreUtil::ValidateGuidFormat(guid)) next = guid;
+  }));
+  const bool isGuid = !next.isNull();
   std::swap(slot->value, static_cast<VARIANT&>(next));
   slot->changed = 1;
   if (isGuid) return S_OK;

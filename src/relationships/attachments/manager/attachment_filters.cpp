@@ -6,6 +6,7 @@
 #include <vorn/id_sets.h>
 
 #include "core/relationships/relationship_ends.h"
+#include "core/schema/guid_braces.h"
 #include "core/sql/sql.h"
 #include "core/text/string_arrays.h"
 #include "core/workspace/workspaces.h"
@@ -71,7 +72,9 @@ BString globalIdFieldOf(ITable& table) {
 }
 
 std::u16string globalIdCondition(ITable& table, std::span<const std::u16string> globalIds) {
-  return oneOfCondition(KeyField(table, globalIdFieldOf(table).view()), globalIds);
+  std::vector<std::u16string> braced(globalIds.size());
+  std::ranges::transform(globalIds, braced.begin(), GDBReplicationUtil::EnsureGuidBraces);
+  return oneOfCondition(KeyField(table, globalIdFieldOf(table).view()), braced);
 }
 
 std::u16string parentKeyFields(IRelationshipClass& relationshipClass) {

@@ -14,7 +14,9 @@
 #include "core/names/dataset_name.h"
 #include "core/relationships/relationship_ends.h"
 #include "core/schema/field_lookup.h"
+#include "core/schema/guid_braces.h"
 #include "core/sql/time_limit.h"
+#include "core/text/string_arrays.h"
 #include "relationships/attachments/manager/attachment_filters.h"
 #include "relationships/attachments/manager/attachment_manager.h"
 
@@ -23,9 +25,14 @@ namespace {
 
 Ref<ICursor> searchParents(ITable& owner, IStringArray& globalIds, const Ref<IQueryFilter>& filter) {
   if (!ask(globalIds, &IStringArray::get_Count)) return searchTable(owner, filter, VARIANT_TRUE);
+  Ref<IStringArray> braced;
   Ref<IBatchedInQueryCursorImpl> batches;
+  check(create(CLSID_StringArray, braced));
   check(create(CLSID_BatchedInQueryCursorImpl, batches));
-  check(batches->SetupWithFilter(&owner, &globalIds, globalIdFieldOf(owner), VARIANT_TRUE, VARIANT_TRUE, filter.get()));
+  for (const std::u16string& each : stringsOf(&globalIds))
+    check(braced->Add(BString(GDBReplicationUtil::EnsureGuidBraces(each))));
+  check(
+      batches->SetupWithFilter(&owner, braced.get(), globalIdFieldOf(owner), VARIANT_TRUE, VARIANT_TRUE, filter.get()));
   return query<ICursor>(batches);
 }
 
