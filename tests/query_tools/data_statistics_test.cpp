@@ -111,6 +111,7 @@ TEST_F(DataStatisticsTest, AFailureIsNotTakenForTheEndOfTheRows) {
   });
   read(u"Species");
   EXPECT_EQ(statistics->ComputeStatistics(Ref<IComputedStatistics>().out()), DISP_E_TYPEMISMATCH);
+  EXPECT_EQ(lastError(), "The field Species has a value that is not a number.");
 }
 
 TEST_F(DataStatisticsTest, EscapeCancelsAfterOneRow) {

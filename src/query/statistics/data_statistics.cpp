@@ -25,9 +25,12 @@ Variant convertedTo(VARTYPE type, const Variant& value) {
   check(convertValue(&converted, &value, type));
   return converted;
 }
-double numberForm(const Variant& value) {
+double numberForm(const Variant& value, const std::u16string& field) {
   if (const auto timestamp = timestampIn(value)) return ask(*timestamp, &ITimestampOffset::get_DateValue);
-  return convertedTo(VT_R8, value).dblVal;
+  Variant number;
+  if (const HRESULT result = convertValue(&number, &value, VT_R8); !hasValue(result))
+    check(refuseVerbatim(result, IDataStatistics::iid, u"The field " + field + u" has a value that is not a number."));
+  return number.dblVal;
 }
 std::u16string stringForm(const Variant& value) {
   if (const auto timestamp = timestampIn(value)) return ask(*timestamp, &ITimestampOffset::get_Text).str();
@@ -72,7 +75,7 @@ class DataStatistics final : public Implements<DataStatistics, IDataStatistics> 
       const auto accumulator = query<IStatisticsAccumulator>(statistics_);
       const bool finished = readValues(field, [&](const Variant& value) {
         if (value.isNull()) return;
-        check(accumulator->AddValue(numberForm(value)));
+        check(accumulator->AddValue(numberForm(value, field_)));
         ++passCount_;
       });
       if (!finished) return std::nullopt;
