@@ -186,6 +186,14 @@ TEST_F(StatementTest, AnUndoLeavesTheOtherRowsOfAPlainTableAlone) {
   EXPECT_EQ(edit->StopEditing(VARIANT_TRUE), S_OK) << lastError();
 }
 
+TEST_F(StatementTest, ColumnsWithSimilarNamesAreToldApart) {
+  ASSERT_EQ(run(u"CREATE TABLE Parts (ID INTEGER PRIMARY KEY, Ma\u00DFe TEXT, Masse TEXT)"), S_OK) << lastError();
+  ASSERT_EQ(run(u"INSERT INTO Parts VALUES (1, 'a', 'b')"), S_OK) << lastError();
+  const auto parts = openTable(workspace, u"Parts");
+  EXPECT_EQ(indexOf(parts, u"MASSE"), 2);
+  EXPECT_EQ(stored::count(parts, where(u"MASSE = 'b' AND ma\u00DFe = 'a'")), 1);
+}
+
 TEST_F(StatementTest, ALockedTableIsNotDropped) {
   const auto lock = query<ISchemaLock>(openTable(workspace, u"A"));
   ASSERT_EQ(lock->ChangeSchemaLock(vornExclusiveSchemaLock), S_OK);

@@ -243,7 +243,14 @@ class SqlClauseReader {
   const IsColumn& isColumn_;
   const IsColumn& isOuterColumn_;
   std::vector<SqlToken> tokens_;
-  std::map<std::u16string, size_t, FoldCaseLess> columns_;
+  // Distinguishes "Masse" from "Maße", which may both be columns of one table.
+  struct NameLess {
+    bool operator()(std::u16string_view a, std::u16string_view b) const noexcept {
+      const int order = MerivalUtil::CompareFoldCase(a, b);
+      return (order ? order : wcsicmp(a, b)) < 0;
+    }
+  };
+  std::map<std::u16string, size_t, NameLess> columns_;
   size_t at_ = 0;
   int32_t depth_ = 0;
   std::optional<int32_t> subquery_;  // the parenthesis depth of the outermost open subquery

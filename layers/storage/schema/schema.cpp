@@ -203,7 +203,7 @@ void requireFields(const std::vector<FieldSchema>& fields, FieldRules rules, siz
       requireQuotableName(fields[i].name);
     else if (i >= firstNew)
       requireName(fields[i].name, error::InvalidFieldName, error::FieldNameIsKeyword);
-    for (size_t j = 0; j < i; ++j)
+    for (size_t j = 0; j < i; ++j)  // attribute rules could not tell "Maße" from "MASSE"
       if (FoldCaseEqual()(fields[i].name, fields[j].name)) throw Failure(error::FieldExists, fields[i].name);
     keys += fields[i].type == vornFieldTypeOID;
     shapes += fields[i].type == vornFieldTypeGeometry;
@@ -566,10 +566,16 @@ std::string quotedName(std::u16string_view name) {
   return result + '"';
 }
 
+// A table that was made with SQL may have both "Maße" and "MASSE", so full case folding decides only if no name has the
+// same letters. IFields::FindField has the same rule.
 int TableSchema::find(std::u16string_view field) const noexcept {
-  for (size_t i = 0; i < fields.size(); ++i)
-    if (FoldCaseEqual()(fields[i].name, field)) return static_cast<int>(i);
-  return -1;
+  int similar = -1;
+  for (int i = 0; i < std::ssize(fields); ++i) {
+    if (!FoldCaseEqual()(fields[i].name, field)) continue;
+    if (wcsicmp(fields[i].name, field) == 0) return i;
+    if (similar < 0) similar = i;
+  }
+  return similar;
 }
 
 ColumnComparison TableSchema::comparisonOf(int32_t field) const {
