@@ -188,11 +188,11 @@ std::u16string meaningOf(const Ref<IDomain>& domain, int32_t code) {
   return {};
 }
 
-TEST_F(RecordSetCopyTest, CopiesInMemoryHaveTheirOwnDomains) {
+TEST_F(RecordSetCopyTest, EachCopyHasItsOwnDomains) {
   const auto kind = newField(u"Kind", vornFieldTypeInteger);
   check(kind->putref_Domain(newCodes(u"Kind", {1, 7}, vornFieldTypeInteger).get()));
   const auto source = newTable(workspace, u"Sites", newFields({newField(u"ID", vornFieldTypeOID), kind}));
-  insert(source, {{}, 1});
+  for (const int32_t code : {1, 7}) insert(source, {{}, code});
   const auto domainIn = [](const Ref<IFields>& fields) { return ask(*fieldIn(fields, 1), &IField::get_Domain); };
 
   const auto detached = recordSetOf(source), created = emptyRecordSet();
@@ -203,14 +203,19 @@ TEST_F(RecordSetCopyTest, CopiesInMemoryHaveTheirOwnDomains) {
                 ->CopyToTable(VARIANT_TRUE, 10, workspace.get(), BString(u"Copy"), nullptr, table.out(), nullptr),
             S_OK)
       << lastError();
-  const Ref<IDomain> copies[] = {domainIn(ask(*detached, &IRecordSet2::get_Fields)),
-                                 domainIn(ask(*created, &IRecordSet2::get_Fields)),
-                                 domainIn(ask(*table, &ITable::get_Fields))};
+  const auto first = emptyRecordSet(1), second = emptyRecordSet(1);  // their rows move to the same scratch workspace
+  for (const auto& set : {first, second}) ASSERT_EQ(assign(set, recordSetOf(source)), S_OK) << lastError();
+  EXPECT_FALSE(isInMemory(first));
+  const Ref<IDomain> copies[] = {
+      domainIn(ask(*first, &IRecordSet2::get_Fields)), domainIn(ask(*second, &IRecordSet2::get_Fields)),
+      domainIn(ask(*detached, &IRecordSet2::get_Fields)), domainIn(ask(*created, &IRecordSet2::get_Fields)),
+      domainIn(ask(*table, &ITable::get_Fields))};
 
   check(query<IWorkspaceDomains>(workspace)->AlterDomain(newCodes(u"Kind", {7, 1}, vornFieldTypeInteger).get()));
   for (const auto& copy : copies) EXPECT_EQ(meaningOf(copy, 1), u"A") << &copy - copies;
   const Variant code(9);
   check(query<ICodedValueDomain>(copies[0])->AddCode(&code, BString(u"Mine")));
+  EXPECT_EQ(meaningOf(copies[1], 9), u"");
   EXPECT_EQ(meaningOf(domainIn(ask(*source, &ITable::get_Fields)), 9), u"");
 }
 

@@ -334,9 +334,8 @@ void removeSubtypeDomains(ITable& source, IFields& fields, const FieldMap& map, 
   }
 }
 
-std::vector<int32_t> renameTakenDomains(IFields& fields, IWorkspace& workspace) {
+void renameTakenDomains(IFields& fields, IWorkspace& workspace) {
   const auto stored = query<IWorkspaceDomains>(&workspace);
-  std::vector<int32_t> changed;
   std::vector<Ref<IDomain>> chosen;  // one of each name, since all domains of a name are now equal
   for (int32_t i = 0, count = stored ? ask(fields, &IFields::get_FieldCount) : 0; i < count; ++i) {
     const Ref<IField> field = fieldAt(fields, i);
@@ -349,9 +348,7 @@ std::vector<int32_t> renameTakenDomains(IFields& fields, IWorkspace& workspace) 
     const auto copy = queryOrThrow<IFieldEdit>(cloneObject(field.get()));
     check(copy->putref_Domain(usable.get()));
     check(queryOrThrow<IFieldsEdit>(&fields)->putref_Field(i, copy.get()));
-    changed.push_back(i);
   }
-  return changed;
 }
 
 void acceptForeignNulls(ITable& source, IFields& fields, const FieldMap& map) {

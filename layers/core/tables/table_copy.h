@@ -39,9 +39,9 @@ CopyPlan planCopy(IFields& fields, IFields& described, IQueryFilter* filter);
 void ensureObjectId(IFieldsEdit& fields);
 
 // Tables refer to domains by name. If the workspace has another domain of the same name, the field gets a renamed copy
-// of its domain, so that its values keep their meaning. Returns the indexes of the fields that were replaced by changed
-// copies. Call this before the table is created, in the same AtomicChange: another client may add a domain.
-std::vector<int32_t> renameTakenDomains(IFields& fields, IWorkspace& workspace);
+// of its domain, so that its values keep their meaning. Call this before the table is created, in the same
+// AtomicChange: another client may add a domain.
+void renameTakenDomains(IFields& fields, IWorkspace& workspace);
 
 // Subtypes may give a field domains of its own. Without the subtypes, such as in a join, its usual domain would give
 // their codes other names. Returns whether this is so.

@@ -131,7 +131,7 @@ void OwnRows::moveToTable(const ScratchSettings& settings) {
   const Ref<IWorkspace> workspace = settings.workspace ? settings.workspace : defaultScratchWorkspace();
   const Ref<IFields> columns = copyOfFields(*fields_);
   AtomicChange change(workspace.get());
-  const std::vector<int32_t> withOtherDomain = renameTakenDomains(*columns, *workspace);
+  renameTakenDomains(*columns, *workspace);
   if (isScratchWorkspace(workspace.get())) adaptToScratch(*columns);
   NewTable stored(createWithCorrectNames(*columns, *workspace,
                                          [&] { return createWithFreeName(*workspace, settings.tableName, *columns); }));
@@ -140,7 +140,8 @@ void OwnRows::moveToTable(const ScratchSettings& settings) {
   for (int32_t i = 0, count = ask(*columns, &IFields::get_FieldCount); i < count; ++i) {
     const Ref<IField> field = fieldAt(*fields_, i);
     const BString column = ask(*fieldAt(*columns, i), &IField::get_Name);
-    if (std::ranges::count(withOtherDomain, i) || ask(*field, &IField::get_Name).view() != column.view())
+    // Several record sets may store their rows in this workspace, which has one object for each domain.
+    if (ask(*field, &IField::get_Domain) || ask(*field, &IField::get_Name).view() != column.view())
       described.push_back({column.str(), field});
   }
   Ref<IFields> storedColumns = ask(*stored, &ITable::get_Fields), storedFields = describe(storedColumns, described);

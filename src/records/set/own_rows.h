@@ -43,7 +43,7 @@ class OwnRows {
   void setTransformers(const Transformers& transformers) noexcept;
   const Transformers& transformers() const noexcept { return transformers_; }
 
-  // The present fields. Those whose names or domains the stored table could not take are described as they were.
+  // The present fields, with the names and domains that they had before the rows moved to a stored table.
   const Ref<IFields>& fields();
   const Ref<ITable>& table() const noexcept { return table_; }  // the memory table or the stored one
   MemTable* memory() const noexcept { return memory_; }         // null once the rows have moved
