@@ -183,7 +183,7 @@ TEST(AttachmentManagerTest, AnUpdateCannotMoveOrInventAnAttachment) {
     EXPECT_EQ(update(vornAttachmentID, 0), Outcome(E_INVALIDARG, "Unable to find attachment with given attachmentID."));
     if (keys == Keys::GlobalIds) {
       EXPECT_EQ(update(vornAttachmentParentGlobalID, t.globalIdOf(2)), moved);
-      EXPECT_EQ(update(vornAttachmentParentGlobalID, inLowerCase(t.globalIdOf(1))), done);
+      EXPECT_EQ(update(vornAttachmentParentGlobalID, withoutBraces(inLowerCase(t.globalIdOf(1)))), done);
     } else {
       EXPECT_EQ(update(vornAttachmentParentID, 2), moved);
       EXPECT_EQ(update(vornAttachmentParentID, 1), done);

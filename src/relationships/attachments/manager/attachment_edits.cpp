@@ -6,6 +6,7 @@
 #include "core/names/dataset_name.h"
 #include "core/relationships/relationship_ends.h"
 #include "core/schema/field_lookup.h"
+#include "core/schema/guid_braces.h"
 #include "core/sql/sql.h"
 #include "core/tables/searches.h"
 #include "core/workspace/atomic_change.h"
@@ -63,7 +64,8 @@ void insertLinkRow(const AttachmentStorage& storage, IRow& parent, IRow& row) {
 bool namesAnotherParent(const AttachmentStorage& storage, IAttachment& attachment, IAttachment& stored) {
   if (storage.parentKeyIsGlobalId()) {
     const BString parent = ask(attachment, &IAttachment::get_ParentGlobalID);
-    return !parent.empty() && !FoldCaseEqual()(parent.view(), ask(stored, &IAttachment::get_ParentGlobalID).view());
+    return !parent.empty() && !FoldCaseEqual()(GDBReplicationUtil::EnsureGuidBraces(parent.view()),
+                                               ask(stored, &IAttachment::get_ParentGlobalID).view());
   }
   const int64_t parent = ask(attachment, &IAttachment::get_ParentID);
   return parent >= 1 && parent != ask(stored, &IAttachment::get_ParentID);
