@@ -56,7 +56,7 @@ struct IAttributeRuleImpl : IAttributeRule {
   // name. Returns S_FALSE for an invalid row, and error::DefaultDomainNotFound if there is no domain. `message` may be
   // null, and is written only for an invalid row.
   virtual HRESULT Validate(IRow* row, BSTR* message, VARIANT_BOOL* valid) noexcept = 0;
-  // A flag that the rule keeps for its owner. It starts cleared, and is set once a class uses this object.
+  // A flag that the rule keeps for its owner. It starts cleared.
   virtual HRESULT get_Flag(VARIANT_BOOL* flag) noexcept = 0;
   virtual HRESULT put_Flag(VARIANT_BOOL flag) noexcept = 0;
 };

@@ -140,6 +140,13 @@ TEST_P(RulesInFilesTest, OneObjectCanAddSeveralRules) {
   EXPECT_EQ(rulesOf(pipes), (Lines{"1 Material Metals", "1 Size Large", "2 Size Small"}));
   EXPECT_EQ(validation()->DeleteRule(rule.get()), S_OK) << lastError();
   EXPECT_EQ(rulesOf(pipes), (Lines{"1 Size Large", "2 Size Small"}));
+
+  const auto listed = query<IAttributeRule>(ask(*ask(*validation(), &IValidation::get_Rules), &IEnumRule::Next));
+  EXPECT_EQ(validation()->DeleteRule(listed.get()), S_OK) << lastError();
+  check(listed->put_DomainName(BString(u"Small")));
+  EXPECT_EQ(validation()->AddRule(listed.get()), S_OK) << lastError();
+  EXPECT_EQ(validation()->DeleteRule(listed.get()), S_OK) << lastError();
+  EXPECT_EQ(storedRows(), Counts(0, 0));
 }
 
 TEST_F(RulesTest, QueriesSelectByFieldAndSubtype) {

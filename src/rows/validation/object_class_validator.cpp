@@ -101,16 +101,17 @@ class ObjectClassValidator final : public Implements<ObjectClassValidator, Also<
       if (isConnectivityRule(type)) return network(E_FAIL)->AddRule(queryOrThrow<IConnectivityRule>(rule).get());
       if (type != vornRTAttribute) throw Failure(E_INVALIDARG, u"A rule of this type cannot be added to a class.");
       const auto given = queryOrThrow<IAttributeRule>(rule, E_FAIL);
-      const auto added = validation::copyOfRule(*given);  // a client may use its object for the next rule, too
-      // Another class finds its rules by their ids, so they must not change.
-      const auto [subtype, field] = validation::placeOf(*given);
-      const bool takesId = !validation::belongsToClass(*given) || rules_.find(subtype, field) == given;
+      // A client may use its object for the next rule, too. That of a host may check more than the domain.
+      auto* const own = implementationOf<AttributeRule>(given.get());
+      const auto added = own ? validation::copyOfRule(*given) : given;
       if (usesCatalog())
         validation::addDescribedRule(owner(), *added);
       else
         validation::storeRuleRows(owner(), *added);
       rules_.add(*added);
-      if (takesId) static_cast<void>(given->put_ID(ask(*added, &IRule::get_ID)));  // the rule is stored in any case
+      // Another class finds its rules by their ids, so they must not change.
+      if (own && (own->owner() == AttributeRule::Owner() || own->owner() == identity(owner_)))
+        static_cast<void>(own->put_ID(ask(*added, &IRule::get_ID)));
       return S_OK;
     });
   }
@@ -282,9 +283,11 @@ class ObjectClassValidator final : public Implements<ObjectClassValidator, Also<
     return network;
   }
 
+  static AttributeRule::Owner identity(const validation::ValidatedClass& owner) { return {owner.workspace, owner.id}; }
+
   // If this throws, the validator keeps its rules: without them, every row would be valid.
   void load(const validation::ValidatedClass& owner) {
-    validation::RuleSet rules;
+    validation::RuleSet rules(identity(owner));
     Ref<IUnknown> subtypes;
     const bool mayBeStored = fetched(owner.tableAs<IClassSubtypes>()->get_Subtypes(subtypes.out()));
     if (mayBeStored && validation::loadCachedRules(owner, rules)) {

@@ -33,11 +33,6 @@ Ref<IAttributeRule> copyOfRule(IAttributeRule& rule) {
   return copy;
 }
 
-bool belongsToClass(IAttributeRule& rule) {
-  const auto marked = query<IAttributeRuleImpl>(&rule);
-  return marked && ask(*marked, &IAttributeRuleImpl::get_Flag);
-}
-
 const FieldRuleMap& RuleSet::rulesOf(int32_t subtype) const noexcept {
   static const FieldRuleMap none;
   const auto found = subtypes_.find(subtype);
@@ -52,7 +47,7 @@ Ref<IAttributeRule> RuleSet::find(int32_t subtype, std::u16string_view field) co
 
 void RuleSet::add(IAttributeRule& rule) {
   RulePlace place = placeOf(rule);
-  if (const auto marked = query<IAttributeRuleImpl>(&rule)) check(marked->put_Flag(VARIANT_TRUE));
+  if (auto* const own = implementationOf<AttributeRule>(&rule)) own->setOwner(owner_);
   subtypes_[place.subtype].insert_or_assign(std::move(place.field), Ref<IAttributeRule>(&rule));
 }
 

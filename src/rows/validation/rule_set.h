@@ -10,6 +10,7 @@
 #include <vorn/validation.h>
 
 #include "framework/text/text.h"
+#include "schema/domains/attribute_rule.h"
 
 namespace vorn::validation {
 
@@ -31,13 +32,13 @@ using FieldRuleMap = std::map<std::u16string, Ref<IAttributeRule>, FoldCaseLess>
 
 // Copies a rule, but not its id.
 Ref<IAttributeRule> copyOfRule(IAttributeRule& rule);
-// Whether a class uses this object. The rules of clients, and of hosts that implement their own, are not marked.
-bool belongsToClass(IAttributeRule& rule);
 
-// Holds at most one rule for each subtype and field, and marks the rule objects with their flag. Clients get these
-// objects from the class's queries, and may pass them to other classes.
+// Holds at most one rule for each subtype and field. Clients get the rule objects from the class's queries, and may
+// pass them to other classes, so each knows its owner.
 class RuleSet {
  public:
+  explicit RuleSet(const AttributeRule::Owner& owner = {}) : owner_(owner) {}
+
   const std::map<int32_t, FieldRuleMap>& subtypes() const noexcept { return subtypes_; }
   // Returns an empty map for an unknown subtype.
   const FieldRuleMap& rulesOf(int32_t subtype) const noexcept;
@@ -50,6 +51,7 @@ class RuleSet {
   void clear() noexcept { subtypes_.clear(); }
 
  private:
+  AttributeRule::Owner owner_;
   std::map<int32_t, FieldRuleMap> subtypes_;
 };
 
