@@ -144,7 +144,7 @@ struct IRelationshipClass : IUnknown {
   virtual HRESULT DeleteRelationshipsForObjectSet(ISet* objects) noexcept = 0;
 
   virtual HRESULT get_RelationshipRules(IEnumRule** rules) noexcept = 0;
-  // Stores an IRelationshipRule and sets its id.
+  // Stores a copy of an IRelationshipRule, and sets its id unless another relationship class has returned the object.
   virtual HRESULT AddRule(IRule* rule) noexcept = 0;
   // Deletes the stored rule that has this rule's id.
   virtual HRESULT DeleteRule(IRule* rule) noexcept = 0;

@@ -335,6 +335,27 @@ TEST_F(DefinitionTest, RulesAreStored) {
   EXPECT_EQ(treeCrews_->AddRule(create<IRule>(CLSID_AttributeRule).get()), E_INVALIDARG);
 }
 
+TEST(RelationshipRulesTest, CanBeCopiedToAnotherWorkspace) {
+  const Folder folder;
+  const auto newDescent = [&](const char* file) {
+    const auto trees =
+        newTable(newWorkspace(folder.file(file)), u"Trees",
+                 newFields({newField(u"ID", vornFieldTypeOID), newField(u"Parent", vornFieldTypeInteger)}));
+    return newRelation(trees, trees, {.name = u"Descent", .originPrimaryKey = u"ID", .originForeignKey = u"Parent"});
+  };
+  const auto descent = newDescent("trees.db"), copy = newDescent("copy.db");
+  for (const int32_t subtype : {1, 2}) ASSERT_EQ(descent->AddRule(newRule(subtype).get()), S_OK) << lastError();
+  ASSERT_EQ(copy->AddRule(newRule(3).get()), S_OK);  // the others get other ids than in the original
+  const auto rules = rulesOf(descent);
+  for (const auto& rule : rules) EXPECT_EQ(copy->AddRule(rule.get()), S_OK) << lastError();
+
+  EXPECT_EQ(copy->DeleteRule(rules[1].get()), E_INVALIDARG) << "its id belongs to another rule there";
+  EXPECT_EQ(rulesOf(copy).size(), 3u);
+  EXPECT_EQ(descent->DeleteRule(rules[0].get()), S_OK) << lastError();
+  ASSERT_EQ(rulesOf(descent).size(), 1u);
+  EXPECT_EQ(ask(*query<IRelationshipRule>(rulesOf(descent)[0]), &IRelationshipRule::get_OriginSubtypeCode), 2);
+}
+
 TEST(OlderFileTest, RulesReachTheSchemaCache) {
   const Folder folder;
   const auto workspace = newOlderWorkspace(folder.file());

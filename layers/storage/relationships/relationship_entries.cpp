@@ -275,15 +275,12 @@ HRESULT RelationshipMethods::get_RelationshipRules(IEnumRule** rules) noexcept {
 }
 
 HRESULT RelationshipMethods::AddRule(IRule* rule) noexcept {
-  return attempt<IRelationshipClass>([&] {
-    const auto added = queryOrThrow<IRelationshipRule>(rule, E_INVALIDARG);
-    check(added->put_ID(addRelationshipRule(relation(), *added)));
-  });
+  return attempt<IRelationshipClass>(
+      [&] { addRelationshipRule(relation(), *queryOrThrow<IRelationshipRule>(rule, E_INVALIDARG)); });
 }
 
 HRESULT RelationshipMethods::DeleteRule(IRule* rule) noexcept {
-  return attempt<IRelationshipClass>(
-      [&] { deleteRelationshipRule(relation(), ask(requireArgument(rule), &IRule::get_ID)); });
+  return attempt<IRelationshipClass>([&] { deleteRelationshipRule(relation(), requireArgument(rule)); });
 }
 
 // --- Relationship rows -------------------------------------------------------------------------------

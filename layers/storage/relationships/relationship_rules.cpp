@@ -1,7 +1,12 @@
 #include "storage/relationships/relationship_rules.h"
 
+#include <algorithm>
+#include <vector>
+
 #include <vorn/class_ids.h>
 
+#include "core/schema/owned_rule.h"
+#include "framework/cloning/cloning.h"
 #include "framework/collections/enumerators.h"
 
 namespace vorn::storage {
@@ -20,9 +25,9 @@ constexpr struct {
     {&IRelationshipRule::get_DestinationMaximumCardinality, &IRelationshipRule::put_DestinationMaximumCardinality},
 };
 
-}  // namespace
+RuleOwner ownerOfRules(Relation& relation) { return {&relation.connection(), relation.id()}; }
 
-Ref<IEnumRule> loadRelationshipRules(Relation& relation) {
+std::vector<Ref<IRule>> rulesOf(Relation& relation) {
   relation.currentRow();
   // Only ID is indexed, so the other order of the tables would read vorn_RelationshipRules once for each rule.
   Statement rows = relation.connection().prepare(
@@ -41,12 +46,19 @@ Ref<IEnumRule> loadRelationshipRules(Relation& relation) {
     check(rule->put_OriginClassID(relation.properties().origin));
     check(rule->put_DestinationClassID(relation.properties().destination));
     for (int column = 3; const auto& value : kRuleValues) check((rule.get()->*value.put)(number(column++)));
+    setRuleOwner(*rule, ownerOfRules(relation));
     rules.push_back(rule);
   }
-  return make<SimpleEnumerator2<IEnumRule>, IEnumRule>(std::move(rules));
+  return rules;
 }
 
-int32_t addRelationshipRule(Relation& relation, IRelationshipRule& rule) {
+}  // namespace
+
+Ref<IEnumRule> loadRelationshipRules(Relation& relation) {
+  return make<SimpleEnumerator2<IEnumRule>, IEnumRule>(rulesOf(relation));
+}
+
+void addRelationshipRule(Relation& relation, IRelationshipRule& rule) {
   const auto isUnsetOr = [](int32_t classId, int32_t end) { return classId == -1 || classId == end; };
   if (!isUnsetOr(ask(rule, &IRelationshipRule::get_OriginClassID), relation.properties().origin) ||
       !isUnsetOr(ask(rule, &IRelationshipRule::get_DestinationClassID), relation.properties().destination))
@@ -66,10 +78,18 @@ int32_t addRelationshipRule(Relation& relation, IRelationshipRule& rule) {
   for (int parameter = 2; const auto& value : kRuleValues) insert.bind(parameter++, ask(rule, value.get));
   insert.run();
   change.commit();
-  return id;
+  // The rule is stored, even if this fails.
+  if (!hasOtherOwner(rule, ownerOfRules(relation))) static_cast<void>(rule.put_ID(id));
 }
 
-void deleteRelationshipRule(Relation& relation, int32_t ruleId) {
+void deleteRelationshipRule(Relation& relation, IRule& rule) {
+  const int32_t ruleId = ask(rule, &IRule::get_ID);
+  // The rule of another workspace may have the id of any rule here. One of an earlier client of this file has its own.
+  const auto isIt = [&](const Ref<IRule>& each) {
+    return ask(*each, &IRule::get_ID) == ruleId && equalObjects(each.get(), &rule);
+  };
+  if (hasOtherOwner(rule, ownerOfRules(relation)) && std::ranges::none_of(rulesOf(relation), isIt))
+    throw Failure(E_INVALIDARG, u"The rule belongs to another relationship class.");
   Connection& connection = relation.connection();
   Connection::Change change(connection);
   relation.requireUnlocked();
@@ -78,6 +98,7 @@ void deleteRelationshipRule(Relation& relation, int32_t ruleId) {
   if (!connection.changedRows()) throw Failure(E_INVALIDARG, u"The relationship class has no such rule.");
   connection.run("DELETE FROM vorn_RelationshipRules WHERE RuleID = ?", ruleId);
   change.commit();
+  setRuleOwner(rule, {});
 }
 
 }  // namespace vorn::storage

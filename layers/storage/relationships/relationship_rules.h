@@ -10,9 +10,10 @@ namespace vorn::storage {
 
 // Creates new rule objects, in the order in which the rules were added.
 Ref<IEnumRule> loadRelationshipRules(Relation& relation);
-// Returns the new rule's id. Throws E_INVALIDARG if the rule names another class than the ends of the relation.
-int32_t addRelationshipRule(Relation& relation, IRelationshipRule& rule);
+// Sets the rule's id, unless another relationship class has returned the object. Throws E_INVALIDARG if the rule names
+// another class than the ends of the relation.
+void addRelationshipRule(Relation& relation, IRelationshipRule& rule);
 // Throws E_INVALIDARG unless the relationship class has a rule with this id.
-void deleteRelationshipRule(Relation& relation, int32_t ruleId);
+void deleteRelationshipRule(Relation& relation, IRule& rule);
 
 }  // namespace vorn::storage

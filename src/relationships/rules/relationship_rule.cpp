@@ -15,7 +15,8 @@ namespace vorn {
 
 class RelationshipRule final
     : public Implements<RelationshipRule, Also<IRule, IRelationshipRule>, RuleProperties<IRelationshipRule, 5>,
-                        XmlDocumented, ClonedAs<IRelationshipRule>, Also<IPersist, IPersistStream>, Streamed> {
+                        OwnedRule, XmlDocumented, ClonedAs<IRelationshipRule>, Also<IPersist, IPersistStream>,
+                        Streamed> {
  public:
   static constexpr ClassInfo about{
       .clsid = CLSID_RelationshipRule, .name = u"RelationshipRule", .xmlType = u"RelationshipRule"};

@@ -15,6 +15,7 @@
 #include "rows/validation/row_check.h"
 #include "rows/validation/rule_tables.h"
 #include "rows/validation/validation_log.h"
+#include "schema/domains/attribute_rule.h"
 
 namespace vorn {
 namespace {
@@ -102,16 +103,13 @@ class ObjectClassValidator final : public Implements<ObjectClassValidator, Also<
       if (type != vornRTAttribute) throw Failure(E_INVALIDARG, u"A rule of this type cannot be added to a class.");
       const auto given = queryOrThrow<IAttributeRule>(rule, E_FAIL);
       // A client may use its object for the next rule, too. That of a host may check more than the domain.
-      auto* const own = implementationOf<AttributeRule>(given.get());
-      const auto added = own ? validation::copyOfRule(*given) : given;
+      const auto added = implementationOf<AttributeRule>(given.get()) ? validation::copyOfRule(*given) : given;
       if (usesCatalog())
         validation::addDescribedRule(owner(), *added);
       else
         validation::storeRuleRows(owner(), *added);
       rules_.add(*added);
-      // Another class finds its rules by their ids, so they must not change.
-      if (own && (own->owner() == AttributeRule::Owner() || own->owner() == identity(owner_)))
-        static_cast<void>(own->put_ID(ask(*added, &IRule::get_ID)));
+      if (!hasOtherOwner(*given, identity(owner_))) static_cast<void>(given->put_ID(ask(*added, &IRule::get_ID)));
       return S_OK;
     });
   }
@@ -130,6 +128,7 @@ class ObjectClassValidator final : public Implements<ObjectClassValidator, Also<
       } else {
         deleteFromRuleTables(*rule);
       }
+      if (!hasOtherOwner(*rule, identity(owner_))) setRuleOwner(*rule, {});
       return S_OK;
     });
   }
@@ -283,7 +282,7 @@ class ObjectClassValidator final : public Implements<ObjectClassValidator, Also<
     return network;
   }
 
-  static AttributeRule::Owner identity(const validation::ValidatedClass& owner) { return {owner.workspace, owner.id}; }
+  static RuleOwner identity(const validation::ValidatedClass& owner) { return {owner.workspace, owner.id}; }
 
   // If this throws, the validator keeps its rules: without them, every row would be valid.
   void load(const validation::ValidatedClass& owner) {

@@ -47,7 +47,7 @@ Ref<IAttributeRule> RuleSet::find(int32_t subtype, std::u16string_view field) co
 
 void RuleSet::add(IAttributeRule& rule) {
   RulePlace place = placeOf(rule);
-  if (auto* const own = implementationOf<AttributeRule>(&rule)) own->setOwner(owner_);
+  setRuleOwner(rule, owner_);
   subtypes_[place.subtype].insert_or_assign(std::move(place.field), Ref<IAttributeRule>(&rule));
 }
 

@@ -9,8 +9,8 @@
 #include <vorn/ref.h>
 #include <vorn/validation.h>
 
+#include "core/schema/owned_rule.h"
 #include "framework/text/text.h"
-#include "schema/domains/attribute_rule.h"
 
 namespace vorn::validation {
 
@@ -37,7 +37,7 @@ Ref<IAttributeRule> copyOfRule(IAttributeRule& rule);
 // pass them to other classes, so each knows its owner.
 class RuleSet {
  public:
-  explicit RuleSet(const AttributeRule::Owner& owner = {}) : owner_(owner) {}
+  explicit RuleSet(const RuleOwner& owner = {}) : owner_(owner) {}
 
   const std::map<int32_t, FieldRuleMap>& subtypes() const noexcept { return subtypes_; }
   // Returns an empty map for an unknown subtype.
@@ -51,7 +51,7 @@ class RuleSet {
   void clear() noexcept { subtypes_.clear(); }
 
  private:
-  AttributeRule::Owner owner_;
+  RuleOwner owner_;
   std::map<int32_t, FieldRuleMap> subtypes_;
 };
 

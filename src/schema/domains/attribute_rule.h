@@ -14,7 +14,7 @@ namespace vorn {
 
 class AttributeRule final
     : public Implements<AttributeRule, Also<IRule, IAttributeRuleImpl>, Also<IAttributeRule, IAttributeRuleImpl>,
-                        RuleProperties<IAttributeRuleImpl, vornRTAttribute>> {
+                        RuleProperties<IAttributeRuleImpl, vornRTAttribute>, OwnedRule> {
  public:
   static constexpr ClassInfo about{.clsid = CLSID_AttributeRule, .name = u"AttributeRule"};
 
@@ -29,15 +29,6 @@ class AttributeRule final
   HRESULT get_Flag(VARIANT_BOOL* flag) noexcept override { return answer(flag, flag_); }
   HRESULT put_Flag(VARIANT_BOOL flag) noexcept override { return store(flag_, flag); }
 
-  // The class that uses this object, if any. The workspace may be gone, so compare it only.
-  struct Owner {
-    const IWorkspace* workspace = nullptr;
-    int32_t classId = -1;
-    friend bool operator==(const Owner&, const Owner&) = default;
-  };
-  const Owner& owner() const noexcept { return owner_; }
-  void setOwner(const Owner& owner) noexcept { owner_ = owner; }
-
  private:
   std::u16string describeCode(const VARIANT& value, std::u16string_view domain) const;
   std::u16string describeRange(const VARIANT& value, IDomain* domain, std::u16string_view domainName) const;
@@ -45,7 +36,6 @@ class AttributeRule final
   std::u16string domainName_, fieldName_;
   int32_t subtypeCode_ = -1;
   VARIANT_BOOL flag_ = VARIANT_FALSE;
-  Owner owner_;
 };
 
 }  // namespace vorn

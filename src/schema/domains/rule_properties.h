@@ -5,6 +5,7 @@
 
 #include <vorn/validation.h>
 
+#include "core/schema/owned_rule.h"
 #include "platform/answer.h"
 #include "platform/component.h"
 
@@ -28,6 +29,20 @@ struct RuleProperties {
    protected:
     std::u16string helpString_;
     int32_t category_ = -1, id_ = -1;
+  };
+};
+
+// A list entry for the class that uses the rule.
+struct OwnedRule {
+  using Interface = IOwnedRule;
+  template <class Self>
+  class Body : public Face<Self, IOwnedRule> {
+   public:
+    const RuleOwner& owner() noexcept override { return owner_; }
+    void setOwner(const RuleOwner& owner) noexcept override { owner_ = owner; }
+
+   private:
+    RuleOwner owner_;
   };
 };
 
