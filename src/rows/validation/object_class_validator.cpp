@@ -330,7 +330,8 @@ class ObjectClassValidator final : public Implements<ObjectClassValidator, Also<
   // Finds the rule by its id. All rules that are not stored have the same id, and the rules of another workspace have
   // the ids of others here, so the place must match too. Only a stored rule can be named by its id alone.
   std::optional<validation::RulePlace> findPlace(IRule& rule, int32_t id) const {
-    auto place = validation::placeOf(*queryOrThrow<IAttributeRule>(&rule, E_FAIL));
+    const auto named = query<IAttributeRule>(&rule);
+    auto place = named ? validation::placeOf(*named) : validation::RulePlace();
     if (id < 0 || !place.field.empty()) {
       const auto held = rules_.find(place.subtype, place.field);
       return held && ask(*held, &IRule::get_ID) == id ? std::optional(std::move(place)) : std::nullopt;
