@@ -23,7 +23,8 @@ class Connection;
 inline constexpr char kSystemPrefix[] = "vorn_";
 // Has the columns TableName and Token. Triggers give a table a new random token whenever one of its rows changes.
 inline constexpr char kChangesTable[] = "vorn_Changes";
-// Lists the datasets that changed since the catalog was last updated, as the ItemOwners of storage/catalog/dataset_items.h. Triggers fill it, in newer files.
+// Lists the datasets that changed since the catalog was last updated, as ItemOwners (storage/catalog/dataset_items.h).
+// Triggers fill it, in newer files.
 inline constexpr char kUnpublishedTable[] = "vorn_Unpublished";
 
 // Files of earlier formats are refused.
