@@ -146,7 +146,7 @@ struct IRelationshipClass : IUnknown {
   virtual HRESULT get_RelationshipRules(IEnumRule** rules) noexcept = 0;
   // Stores a copy of an IRelationshipRule, and sets its id unless another relationship class has returned the object.
   virtual HRESULT AddRule(IRule* rule) noexcept = 0;
-  // Deletes the stored rule that has this rule's id.
+  // Deletes the stored rule that has this rule's id. An id from another relationship class gives E_INVALIDARG.
   virtual HRESULT DeleteRule(IRule* rule) noexcept = 0;
 
   // Like EnumRelatedPairs. `filter` may be null; it restricts and orders the related rows, and gains the key field in

@@ -354,6 +354,18 @@ TEST(RelationshipRulesTest, CanBeCopiedToAnotherWorkspace) {
   EXPECT_EQ(descent->DeleteRule(rules[0].get()), S_OK) << lastError();
   ASSERT_EQ(rulesOf(descent).size(), 1u);
   EXPECT_EQ(ask(*query<IRelationshipRule>(rulesOf(descent)[0]), &IRelationshipRule::get_OriginSubtypeCode), 2);
+
+  // A client's own objects have the id of the copy that was stored last.
+  const auto own = newRule(4), next = newRule(5);
+  for (const auto& relation : {descent, copy})
+    for (const auto& rule : {own, next}) ASSERT_EQ(relation->AddRule(rule.get()), S_OK) << lastError();
+  EXPECT_EQ(ask(*rulesOf(copy).back(), &IRule::get_ID), ask(*next, &IRule::get_ID));
+  EXPECT_EQ(descent->DeleteRule(own.get()), E_INVALIDARG) << "its id belongs to another rule there";
+  EXPECT_EQ(rulesOf(descent).size(), 3u);
+  const auto reopened = openRelation(openWorkspace(folder.file("copy.db"), CLSID_ServerWorkspaceFactory), u"Descent");
+  EXPECT_EQ(reopened->DeleteRule(own.get()), S_OK) << lastError();
+  EXPECT_EQ(copy->DeleteRule(next.get()), S_OK) << lastError();
+  EXPECT_EQ(rulesOf(copy).size(), 3u);
 }
 
 TEST(OlderFileTest, RulesReachTheSchemaCache) {

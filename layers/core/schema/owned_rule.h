@@ -9,9 +9,9 @@ namespace vorn {
 
 // Compare it only: the workspace may be gone.
 struct RuleOwner {
-  const void* workspace = nullptr;  // null: the object belongs to a client
+  const void* workspace = nullptr;  // null: no class uses the object
   int32_t classId = -1;
-  friend bool operator==(const RuleOwner&, const RuleOwner&) = default;
+  bool isFromClient = false;  // a client made the object, and this class was the latest that stored a copy
 };
 
 // Implemented by CLSID_AttributeRule and CLSID_RelationshipRule.
@@ -26,7 +26,12 @@ inline void setRuleOwner(IRule& rule, const RuleOwner& owner) noexcept {
 }
 inline bool hasOtherOwner(IRule& rule, const RuleOwner& owner) noexcept {
   const auto owned = query<IOwnedRule>(&rule);
-  return owned && owned->owner() != RuleOwner() && owned->owner() != owner;
+  return owned && owned->owner().workspace &&
+         (owned->owner().workspace != owner.workspace || owned->owner().classId != owner.classId);
+}
+inline bool isFromClient(IRule& rule) noexcept {
+  const auto owned = query<IOwnedRule>(&rule);
+  return !owned || !owned->owner().workspace || owned->owner().isFromClient;
 }
 
 }  // namespace vorn

@@ -6,7 +6,6 @@
 #include <vorn/class_ids.h>
 
 #include "core/schema/owned_rule.h"
-#include "framework/cloning/cloning.h"
 #include "framework/collections/enumerators.h"
 
 namespace vorn::storage {
@@ -25,7 +24,15 @@ constexpr struct {
     {&IRelationshipRule::get_DestinationMaximumCardinality, &IRelationshipRule::put_DestinationMaximumCardinality},
 };
 
-RuleOwner ownerOfRules(Relation& relation) { return {&relation.connection(), relation.id()}; }
+RuleOwner ownerOfRules(Relation& relation, bool isFromClient = false) {
+  return {.workspace = &relation.connection(), .classId = relation.id(), .isFromClient = isFromClient};
+}
+
+// The class ids may be missing in a client's own rule.
+bool haveSameValues(IRelationshipRule& rule, IRelationshipRule& other) {
+  return std::ranges::all_of(kRuleValues,
+                             [&](const auto& value) { return ask(rule, value.get) == ask(other, value.get); });
+}
 
 std::vector<Ref<IRule>> rulesOf(Relation& relation) {
   relation.currentRow();
@@ -78,17 +85,21 @@ void addRelationshipRule(Relation& relation, IRelationshipRule& rule) {
   for (int parameter = 2; const auto& value : kRuleValues) insert.bind(parameter++, ask(rule, value.get));
   insert.run();
   change.commit();
-  // The rule is stored, even if this fails.
-  if (!hasOtherOwner(rule, ownerOfRules(relation))) static_cast<void>(rule.put_ID(id));
+  const bool isOwn = isFromClient(rule);
+  if (!isOwn && hasOtherOwner(rule, ownerOfRules(relation))) return;
+  static_cast<void>(rule.put_ID(id));  // the rule is stored, even if this fails
+  setRuleOwner(rule, ownerOfRules(relation, isOwn));
 }
 
 void deleteRelationshipRule(Relation& relation, IRule& rule) {
   const int32_t ruleId = ask(rule, &IRule::get_ID);
   // The rule of another workspace may have the id of any rule here. One of an earlier client of this file has its own.
+  const auto given = query<IRelationshipRule>(&rule);
   const auto isIt = [&](const Ref<IRule>& each) {
-    return ask(*each, &IRule::get_ID) == ruleId && equalObjects(each.get(), &rule);
+    return ask(*each, &IRule::get_ID) == ruleId && haveSameValues(*query<IRelationshipRule>(each), *given);
   };
-  if (hasOtherOwner(rule, ownerOfRules(relation)) && std::ranges::none_of(rulesOf(relation), isIt))
+  const bool isOther = hasOtherOwner(rule, ownerOfRules(relation));
+  if (isOther && (!given || std::ranges::none_of(rulesOf(relation), isIt)))
     throw Failure(E_INVALIDARG, u"The rule belongs to another relationship class.");
   Connection& connection = relation.connection();
   Connection::Change change(connection);
@@ -98,7 +109,7 @@ void deleteRelationshipRule(Relation& relation, IRule& rule) {
   if (!connection.changedRows()) throw Failure(E_INVALIDARG, u"The relationship class has no such rule.");
   connection.run("DELETE FROM vorn_RelationshipRules WHERE RuleID = ?", ruleId);
   change.commit();
-  setRuleOwner(rule, {});
+  if (!isOther) setRuleOwner(rule, {});
 }
 
 }  // namespace vorn::storage
