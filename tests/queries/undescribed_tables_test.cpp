@@ -232,6 +232,14 @@ TEST_F(UndescribedTables, AreDescribedAnewAfterEachChange) {
   execute(u"DROP VIEW Halves");
   execute(u"CREATE VIEW Halves AS SELECT Land / 2.0 AS N FROM Towns");
   EXPECT_EQ(rows(u"Halves"), "1;0.5;1");
+  execute(u"DROP VIEW Halves");
+  const auto transactions = query<ITransactions>(workspace);
+  check(transactions->StartTransaction());
+  execute(u"CREATE VIEW Halves AS SELECT Land AS N FROM Towns");
+  EXPECT_EQ(rows(u"Halves"), "2;1;2");
+  check(transactions->AbortTransaction());
+  runAsOtherTool(folder.file(), "CREATE VIEW Halves AS SELECT Land / 2.0 AS N FROM Towns");
+  EXPECT_EQ(rows(u"Halves"), "1;0.5;1") << "SQLite gives this schema the number of the one that was rolled back";
 
   execute(u"CREATE TABLE Visits (N INTEGER, Note TEXT, Day DATE, Moment DATE)");
   execute(u"INSERT INTO Visits VALUES (1, 'dry', '2024-05-31', '2024-05-31 12:00:00')");

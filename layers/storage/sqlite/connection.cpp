@@ -374,7 +374,6 @@ Statement Connection::prepareNew(std::string_view sql) {
   return prepared;
 }
 
-// It costs little, because SQLite would compile most of them again anyway.
 void Connection::forgetIdleStatements() noexcept {
   for (const IdleStatement& idle : idle_) sqlite3_finalize(idle.statement);
   idle_.clear();
@@ -403,14 +402,16 @@ Connection::SchemaMark Connection::schemaMark() {
   leaveOldSnapshot();
   // The commit mark is read first, so that a commit between the two reads is noticed by the next call.
   const std::optional<CommitMark> commit = readCommitMark();
-  if (!commit || commit != schemaVersionReadAt_) {
+  if (!commit || commit != schemaVersionReadAt_ || rollbacks_ != latestMark_.rollbacks) {
     if (!schemaVersionQuery_) schemaVersionQuery_ = prepare("PRAGMA schema_version");
     schemaVersion_ = schemaVersionQuery_.number();
     schemaVersionReadAt_ = commit;
   }
-  const SchemaMark mark{schemaVersion_, rollbacks_};
-  if (mark != latestMark_) forgetIdleStatements();
-  return latestMark_ = mark;
+  // After the rollback of a schema change, the next one may repeat its version number. But the rollback makes SQLite
+  // compile all statements again, and it counts that.
+  const bool isCompiledAgain = sqlite3_stmt_status(schemaVersionQuery_.get(), SQLITE_STMTSTATUS_REPREPARE, 1) > 0;
+  if (isCompiledAgain || schemaVersion_ != latestMark_.version) forgetIdleStatements();
+  return latestMark_ = {schemaVersion_, rollbacks_};
 }
 
 // SQLite raises its schema version for DDL alone.
