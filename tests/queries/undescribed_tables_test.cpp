@@ -284,6 +284,14 @@ TEST_F(UndescribedTables, AnObjectIdIsNotGivenToAnotherRow) {
       EXPECT_EQ(held->Delete(), error::RowNotFound);
     }
 
+  execute(u"INSERT INTO Wells (ID) VALUES (9223372036854775807)");
+  const auto last = getRow(wells, INT64_MAX), before = store(wells);
+  for (const auto& row : {before, last}) {
+    EXPECT_EQ(getRow(elsewhere, oidOf(row))->Delete(), S_OK) << lastError();
+    store(wells);
+    EXPECT_EQ(row->Delete(), error::RowNotFound);
+  }
+
   const auto waiting = createRow(wells);
   insert(elsewhere, {});
   EXPECT_EQ(waiting->Store(), S_OK) << lastError();

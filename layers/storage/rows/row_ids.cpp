@@ -9,6 +9,10 @@
 
 namespace vorn::storage {
 
+std::string selectLastId(const TableSchema& table) {
+  return fmt::format("SELECT coalesce(max({0}), 0) FROM {1} WHERE {0} < {2}", kRowId, table.sqlName, INT64_MAX);
+}
+
 std::optional<int64_t> RowIds::next(const TableSchema& table) {
   // A rollback may have undone the reservation. Other connections may own the unused ids by now, and the
   // database would issue the used ones again, so reserve anew above all of them.
@@ -46,7 +50,7 @@ void RowIds::reserve(const TableSchema& table) {
     return last;
   };
   // sqlite_sequence may not cover a table that another tool created, so the largest rowid counts too.
-  const std::string used = fmt::format("max(?1, (SELECT coalesce(max({}), 0) FROM {}))", kRowId, table.sqlName);
+  const std::string used = fmt::format("max(?1, ({}))", selectLastId(table));
   int64_t last =
       take(fmt::format("UPDATE sqlite_sequence SET seq = max(seq, {}) + ?2 WHERE name = ?3 RETURNING seq", used));
   if (!last)

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <string>
 #include <unordered_map>
 
 #include "core/workspace/reversals.h"
@@ -49,6 +50,9 @@ class RowIds {
   // The ids of row objects that have not been stored yet, with reversalsOfProcess at their creation.
   std::unordered_map<int64_t, uint64_t> created_;
 };
+
+// SQL for the largest rowid, or 0. The largest number of all does not count, because no other can follow it.
+std::string selectLastId(const TableSchema& table);
 
 // Returns a new GlobalID in the string form that a GlobalID field holds.
 std::u16string newGlobalId();

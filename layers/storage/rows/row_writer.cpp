@@ -12,6 +12,7 @@
 #include "core/schema/stored_values.h"
 #include "framework/cloning/cloning.h"
 #include "platform/values/variant.h"
+#include "storage/rows/row_ids.h"
 #include "storage/schema/delta_tables.h"
 #include "storage/sqlite/values.h"
 
@@ -300,7 +301,7 @@ void RowWriter::updateAll(const RowValues& values, const TableQuery& query) {
 
 void RowWriter::withholdIds(int64_t highest) {
   if (!reusesIds()) return;
-  const int64_t last = connection_.prepare(fmt::format("SELECT max({}) FROM {}", kRowId, table_->sqlName)).number();
+  const int64_t last = connection_.prepare(selectLastId(*table_)).number();
   if (last <= highest) connection_.raiseSequence(table_->name, last);
 }
 
