@@ -98,7 +98,7 @@ HRESULT SearchCursor::UpdateRow(IRow* row) noexcept {
     if (!sameObject(row, current_.get())) throw Failure(E_FAIL, u"The row is not the cursor's current row.");
     if (rowsEditThemselves()) return row->Store();
     table_->updateRow(*row, walk_.id(),
-                      edits_ == Edits::Silent ? RowWriter::Nulls::Allowed : RowWriter::Nulls::Refused);
+                      edits_ == Edits::Silent ? RowWriter::Source::EditSession : RowWriter::Source::Client);
     return S_OK;
   });
 }

@@ -61,11 +61,11 @@ RowWriter::RowWriter(Connection& connection, std::shared_ptr<const TableSchema> 
       memory_(table_->fields.size()) {}
 
 // Scratch tables and pending edits hold copies of rows that another program may have stored.
-void RowWriter::requireStorable(const FieldSchema& field, const VARIANT& value, Nulls nulls) const {
+void RowWriter::requireStorable(const FieldSchema& field, const VARIANT& value, Source source) const {
   vorn::requireStorable(value, {.name = field.name,
                                 .type = field.type,
                                 .length = holdsCopies_ ? 0 : field.length,
-                                .isNullable = field.nullable || holdsCopies_ || nulls == Nulls::Allowed});
+                                .isNullable = field.nullable || holdsCopies_ || source == Source::EditSession});
   if (!field.numericColumnType.empty() && value.vt == VT_BSTR) requireKept(field, view(value.bstrVal));
 }
 
@@ -79,12 +79,12 @@ void RowWriter::requireKept(const FieldSchema& field, std::u16string_view text) 
                                          field.numericColumnType + u", as numeric.");
 }
 
-void RowWriter::bind(Statement& statement, int parameter, int field, const RowValues& values, Nulls nulls) {
+void RowWriter::bind(Statement& statement, int parameter, int field, const RowValues& values, Source source) {
   const FieldSchema& schema = table_->fields[field];
   const VARIANT& value = values.value(field);
   if (schema.type == vornFieldTypeGeometry) {
-    requireStorable(schema, value, nulls);
-    return bindShape(statement, parameter, field, value, nulls);
+    requireStorable(schema, value, source);
+    return bindShape(statement, parameter, field, value, source);
   }
   const VARIANT* stored = &value;
   Variant converted;
@@ -97,15 +97,15 @@ void RowWriter::bind(Statement& statement, int parameter, int field, const RowVa
                     : convertedToField(value, schema.type, schema.name);
     stored = &converted;
   }
-  requireStorable(schema, *stored, nulls);
+  requireStorable(schema, *stored, source);
   bindValue(statement, parameter, schema.type, *stored, memory_[field]);
 }
 
 // putref_Shape has checked and fitted most shapes. Others come from rows of another class, or were changed in place.
-void RowWriter::bindShape(Statement& statement, int parameter, int field, const VARIANT& value, Nulls nulls) {
+void RowWriter::bindShape(Statement& statement, int parameter, int field, const VARIANT& value, Source source) {
   const Ref<ISpatialReference>& wanted = field == table_->shape ? table_->reference : table_->fields[field].reference;
   auto shape = value.vt == VT_UNKNOWN ? query<IGeometry>(value.punkVal) : nullptr;
-  const ShapeDimensions* const dimensions = nulls == Nulls::Refused && dimensions_ ? &*dimensions_ : nullptr;
+  const ShapeDimensions* const dimensions = source == Source::Client && dimensions_ ? &*dimensions_ : nullptr;
   Variant fitted;
   const VARIANT* stored = &value;
   if (shape) {
@@ -171,7 +171,7 @@ const RowWriter::Triggers& RowWriter::readTriggers(const Connection::SchemaMark&
 }
 
 int64_t RowWriter::insert(const RowValues& values, std::optional<int64_t> id, std::u16string_view globalId,
-                          Nulls nulls) {
+                          Source source) {
   const auto count = static_cast<int>(table_->fields.size());
   shapeChecksum_ = 0;
   std::vector<int> leftToSql;
@@ -208,7 +208,7 @@ int64_t RowWriter::insert(const RowValues& values, std::optional<int64_t> id, st
     else if (i == table_->globalId)
       bindGuid(insert_, i + 1, globalId, memory_[i]);
     else if (!table_->isMeasure(i))
-      bind(insert_, i + 1, i, values, nulls);
+      bind(insert_, i + 1, i, values, source);
   }
   for (const int field : {table_->length, table_->area})
     if (field >= 0) bindMeasure(insert_, field + 1, field);
@@ -252,13 +252,13 @@ std::string RowWriter::updateSql(const std::vector<int>& fields, std::string_vie
   return fmt::format("UPDATE {} SET {} WHERE {} {}", table_->sqlName, columns, kRowId, rows);
 }
 
-void RowWriter::bindUpdate(Statement& update, const std::vector<int>& fields, const RowValues& values, Nulls nulls) {
+void RowWriter::bindUpdate(Statement& update, const std::vector<int>& fields, const RowValues& values, Source source) {
   int parameter = TableQuery::kParameters;
   for (const int field : fields) {
     if (table_->isMeasure(field))
       bindMeasure(update, ++parameter, field);
     else
-      bind(update, ++parameter, field, values, nulls);
+      bind(update, ++parameter, field, values, source);
   }
 }
 
@@ -273,7 +273,7 @@ bool RowWriter::update(const RowValues& values, int64_t id, UpdateOptions option
     update_ = connection_.prepare(updateSql(fields, "= ?1"));
     updatedFields_ = std::move(fields);
   }
-  bindUpdate(update_, updatedFields_, values, options.nulls);
+  bindUpdate(update_, updatedFields_, values, options.source);
   update_.bind(1, id);
   return writeOne(update_, id);
 }

@@ -20,14 +20,14 @@ namespace vorn::storage {
 
 class RowWriter {
  public:
-  // Whether fields that are not nullable may be null. Edit sessions need that, because they write a row in several
-  // steps. They have also checked and fitted its shape before.
-  enum class Nulls : uint8_t { Refused, Allowed };
+  // Who writes a row. Edit sessions do it in several steps, so fields that are not nullable may be null. They have
+  // checked and fitted the shape before.
+  enum class Source : uint8_t { Client, EditSession };
 
   struct UpdateOptions {
     bool includeShape = false;  // write the shape even if it is not marked as changed
     bool keepGlobalId = false;
-    Nulls nulls = Nulls::Refused;
+    Source source = Source::Client;
   };
 
   struct ShapeDimensions {
@@ -40,7 +40,7 @@ class RowWriter {
 
   // Returns the new rowid: `id`, or one that the database assigns if there is none.
   int64_t insert(const RowValues& values, std::optional<int64_t> id, std::u16string_view globalId,
-                 Nulls nulls = Nulls::Refused);
+                 Source source = Source::Client);
   // Writes the values that are marked as changed. Returns false if the row does not exist.
   bool update(const RowValues& values, int64_t id, UpdateOptions options);
   // Writes the changed values to all rows that match the query. Each row keeps its GlobalID.
@@ -58,11 +58,11 @@ class RowWriter {
   bool mayWriteOtherRows(const Connection::SchemaMark& now) { return readTriggers(now).exist; }
 
  private:
-  void requireStorable(const FieldSchema& field, const VARIANT& value, Nulls nulls) const;
+  void requireStorable(const FieldSchema& field, const VARIANT& value, Source source) const;
   // Throws error::FieldError if the column would store the string as a number that is read back as another string.
   void requireKept(const FieldSchema& field, std::u16string_view text) const;
-  void bind(Statement& statement, int parameter, int field, const RowValues& values, Nulls nulls);
-  void bindShape(Statement& statement, int parameter, int field, const VARIANT& value, Nulls nulls);
+  void bind(Statement& statement, int parameter, int field, const RowValues& values, Source source);
+  void bindShape(Statement& statement, int parameter, int field, const VARIANT& value, Source source);
   void checkShapeType(IGeometry& shape) const;
   void bindMeasure(Statement& statement, int parameter, int field);
   std::vector<int> fieldsToWrite(const RowValues& values, UpdateOptions options) const;
@@ -74,7 +74,7 @@ class RowWriter {
   void requireRowNumbers() const;
   std::string updateSql(const std::vector<int>& fields, std::string_view rows) const;
   void bindUpdate(Statement& update, const std::vector<int>& fields, const RowValues& values,
-                  Nulls nulls = Nulls::Refused);
+                  Source source = Source::Client);
   // Runs a statement, and returns how many rows it has written.
   int64_t write(Statement& statement);
   // Runs a statement that writes an existing row. Returns false if there is no such row.

@@ -24,32 +24,32 @@ TableRowWrite::WriteTools& TableRowWrite::writeTools() {
   return *writeTools_;
 }
 
-void TableRowWrite::insertRow(IRow& row, std::optional<int64_t> id, WriteTools& tools, RowWriter::Nulls nulls) {
+void TableRowWrite::insertRow(IRow& row, std::optional<int64_t> id, WriteTools& tools, RowWriter::Source source) {
   tools.values.read(row);
   std::u16string globalId;
   if (schema()->globalId >= 0) {
     const VARIANT& given = tools.values.value(schema()->globalId);
     globalId = given.vt == VT_BSTR ? view(given.bstrVal) : newGlobalId();
   }
-  table().insertInBatch(false, [&](uint64_t) { return tools.writer.insert(tools.values, id, globalId, nulls); });
+  table().insertInBatch(false, [&](uint64_t) { return tools.writer.insert(tools.values, id, globalId, source); });
   tools.values.putChecksum(schema()->shape, tools.writer.shapeChecksum());
 }
 
-void TableRowWrite::updateRow(IRow& row, int64_t id, RowWriter::Nulls nulls) {
+void TableRowWrite::updateRow(IRow& row, int64_t id, RowWriter::Source source) {
   connection().writeWithCurrentSchema([&] {
-    updateRow(row, id, writeTools(), nulls);
+    updateRow(row, id, writeTools(), source);
     return Stored::Updated;
   });
 }
 
-void TableRowWrite::updateRow(IRow& row, int64_t id, WriteTools& tools, RowWriter::Nulls nulls) {
+void TableRowWrite::updateRow(IRow& row, int64_t id, WriteTools& tools, RowWriter::Source source) {
   tools.values.read(row);
   const bool includesShape = schema()->shape >= 0 && hasChangedShape(row);
   if (connection().hasReaders() && tools.writer.mayWriteOtherRows(table().schemaReadAt()))
     connection().beforeWrite();
   else
     connection().beforeUpdate(schema()->id, id);
-  table().requireRow(tools.writer.update(tools.values, id, {.includeShape = includesShape, .nulls = nulls}), id);
+  table().requireRow(tools.writer.update(tools.values, id, {.includeShape = includesShape, .source = source}), id);
   tools.values.putChecksum(schema()->shape, tools.writer.shapeChecksum());
 }
 
@@ -88,17 +88,17 @@ Stored TableRowWrite::writeRow(IRow& row, WriteTools& tools) {
   return table().recordsWrites() ? table().record(row) : writeStoredRow(row, tools);
 }
 
-Stored TableRowWrite::writeStoredRow(IRow& row, WriteTools& tools, RowWriter::Nulls nulls) {
+Stored TableRowWrite::writeStoredRow(IRow& row, WriteTools& tools, RowWriter::Source source) {
   if (schema()->key < 0) {
     const auto own = query<IRowImpl>(&row);
     if (!own || !ask(*own, &IRowImpl::get_OwnerFlagA))
       throw Failure(error::NoOidField, u"A row without an ObjectID can be changed only through an update cursor.");
-    insertRow(row, std::nullopt, tools, nulls);
+    insertRow(row, std::nullopt, tools, source);
     return Stored::Inserted;
   }
   const int64_t id = requireObjectId(row);
   if (ids().isCreated(*schema(), id)) {
-    insertRow(row, id, tools, nulls);
+    insertRow(row, id, tools, source);
     return Stored::Inserted;
   }
   updateRow(row, id, tools);

@@ -39,7 +39,7 @@ class TableRowWrite : public TableEntry<TableRowWrite, IClassRowWrite> {
   // carry only some of the fields, updates the values that were set. An edit session may record the write.
   Stored writeRow(IRow& row, WriteTools& tools);
   // Always writes to the table itself.
-  Stored writeStoredRow(IRow& row, WriteTools& tools, RowWriter::Nulls nulls = RowWriter::Nulls::Refused);
+  Stored writeStoredRow(IRow& row, WriteTools& tools, RowWriter::Source source = RowWriter::Source::Client);
   // Clears the row's pending changes. Call it only after the write can no longer be rolled back by its
   // Change: a row whose write failed must keep them for the next attempt.
   void markStored(IRow& row) noexcept;
@@ -48,7 +48,7 @@ class TableRowWrite : public TableEntry<TableRowWrite, IClassRowWrite> {
   bool removeRow(int64_t id, WriteTools& tools);
   // These always write to the table itself. They take the rowid, since a cursor knows it even in a table without
   // ObjectIDs.
-  void updateRow(IRow& row, int64_t id, RowWriter::Nulls nulls);
+  void updateRow(IRow& row, int64_t id, RowWriter::Source source);
   void deleteRow(IRow& row, int64_t id);  // runs the cascade, and fires the events of the dependent rows
 
   RowIds& ids() noexcept {
@@ -69,8 +69,8 @@ class TableRowWrite : public TableEntry<TableRowWrite, IClassRowWrite> {
 
  private:
   void createIds() noexcept;
-  void insertRow(IRow& row, std::optional<int64_t> id, WriteTools& tools, RowWriter::Nulls nulls);
-  void updateRow(IRow& row, int64_t id, WriteTools& tools, RowWriter::Nulls nulls = RowWriter::Nulls::Refused);
+  void insertRow(IRow& row, std::optional<int64_t> id, WriteTools& tools, RowWriter::Source source);
+  void updateRow(IRow& row, int64_t id, WriteTools& tools, RowWriter::Source source = RowWriter::Source::Client);
 
   // Both are built on first use. The ids survive schema changes, since unstored rows depend on them.
   std::optional<RowIds> ids_;

@@ -38,7 +38,7 @@ HRESULT TableStoredClass::CreateStoredRow(IRow** row) noexcept {
   return produce<IStoredClassImpl>(row, [&] {
     Ref<IRow> made;
     check(table().CreateRow(made.out()));
-    table().writeStoredRow(*made, table().writeTools(), RowWriter::Nulls::Allowed);
+    table().writeStoredRow(*made, table().writeTools(), RowWriter::Source::EditSession);
     table().markStored(*made);
     check(query<IRowSetup>(made)->put_IsNew(VARIANT_FALSE));
     return made;
