@@ -29,7 +29,7 @@
 // from now on. To read the others, exclude the field with IQueryFilter::put_SubFields.
 //
 // The ObjectID of a deleted row is not given to a new one. A table that is declared without AUTOINCREMENT has three
-// exceptions: SQL has deleted the last row, a rollback has taken it back, or SQL inserts the new row. A row object that
+// exceptions: SQL has deleted the last row, a rollback has removed it, or SQL inserts the new row. A row object that
 // is still held then changes or deletes the new row.
 //
 // Rows of views and of tables WITHOUT ROWID cannot be changed or deleted one by one. Copies of a table accept the nulls

@@ -1,5 +1,5 @@
-// How a class takes shapes. IFeature::putref_Shape, the tables that write rows and the edit sessions share these
-// functions, so a class accepts the same shapes and stores them in the same form, whatever way they take.
+// How a class takes shapes. IFeature::putref_Shape, the edit sessions and the tables that write rows share these, so a
+// class stores shapes in the same form, whatever way they take. Only the tables have a type check of their own.
 #pragma once
 
 #include <vorn/geometry.h>
