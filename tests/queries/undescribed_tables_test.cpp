@@ -297,6 +297,9 @@ TEST_F(UndescribedTables, AnObjectIdIsNotGivenToAnotherRow) {
   EXPECT_EQ(waiting->Store(), S_OK) << lastError();
   execute(u"INSERT INTO Wells DEFAULT VALUES");
   store(wells);
+
+  runAsOtherTool(folder.file(), "UPDATE sqlite_sequence SET seq = 9223372036854775808 WHERE name = 'Wells'");
+  insert(elsewhere, {});
 }
 
 TEST_F(UndescribedTables, ColumnsWithoutATypeHaveThatOfTheirValues) {

@@ -192,8 +192,8 @@ int64_t RowWriter::insert(const RowValues& values, std::optional<int64_t> id, st
       if (i == table_->key && reusesIds())
         value = fmt::format(
             "coalesce({}, (SELECT iif(seq < (SELECT max({}) FROM {}), NULL, seq + 1) FROM sqlite_sequence WHERE name = "
-            "?{}))",
-            value, kRowId, table_->sqlName, count + 1);
+            "?{} AND seq < {}))",  // earlier versions could raise it above the largest rowid
+            value, kRowId, table_->sqlName, count + 1, INT64_MAX);
       addToSqlList(parameters, value);
     }
     const std::string values =
