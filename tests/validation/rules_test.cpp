@@ -141,6 +141,16 @@ TEST_P(RulesInFilesTest, OneObjectCanAddSeveralRules) {
   EXPECT_EQ(validation()->DeleteRule(rule.get()), S_OK) << lastError();
   EXPECT_EQ(rulesOf(pipes), (Lines{"1 Size Large", "2 Size Small"}));
 
+  // It can also add one to a class in another file, and then delete its rule here.
+  const auto newer = newTable(newWorkspaceOf(Kind::Newer, folder.file("newer.db")), u"Pipes", pipeFields());
+  check(rule->put_FieldName(BString(u"Size")));
+  check(rule->put_DomainName(BString(u"Small")));
+  EXPECT_EQ(validation()->AddRule(rule.get()), S_OK) << lastError();
+  EXPECT_EQ(query<IValidation>(newer)->AddRule(rule.get()), S_OK) << lastError();
+  EXPECT_EQ(validation()->DeleteRule(rule.get()), S_OK) << lastError();
+  check(rule->put_DomainName(BString(u"Large")));
+  EXPECT_EQ(validation()->AddRule(rule.get()), S_OK) << lastError();
+
   const auto listed = query<IAttributeRule>(ask(*ask(*validation(), &IValidation::get_Rules), &IEnumRule::Next));
   EXPECT_EQ(validation()->DeleteRule(listed.get()), S_OK) << lastError();
   check(listed->put_DomainName(BString(u"Small")));

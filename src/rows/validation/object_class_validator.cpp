@@ -104,12 +104,13 @@ class ObjectClassValidator final : public Implements<ObjectClassValidator, Also<
       const auto given = queryOrThrow<IAttributeRule>(rule, E_FAIL);
       // A client may use its object for the next rule, too. That of a host may check more than the domain.
       const auto added = implementationOf<AttributeRule>(given.get()) ? validation::copyOfRule(*given) : given;
-      if (usesCatalog())
+      if (usesCatalog()) {
         validation::addDescribedRule(owner(), *added);
-      else
+      } else {
         validation::storeRuleRows(owner(), *added);
+        if (!hasOtherOwner(*given, identity(owner_))) static_cast<void>(given->put_ID(ask(*added, &IRule::get_ID)));
+      }
       rules_.add(*added);
-      if (!hasOtherOwner(*given, identity(owner_))) static_cast<void>(given->put_ID(ask(*added, &IRule::get_ID)));
       return S_OK;
     });
   }
