@@ -59,6 +59,23 @@ void changeInPlace(const Ref<IRowBuffer>& row, const Ref<IGeometry>& shape) {
   check(query<IClone>(shapeIn(row))->Assign(query<IClone>(shape).get()));
 }
 
+// A host's buffer for a new row of the table.
+class HostBuffer final : public Implements<HostBuffer, IRowBuffer> {
+ public:
+  static constexpr ClassInfo about{.name = u"HostBuffer"};
+  HostBuffer(const Ref<ITable>& table, const Ref<IGeometry>& shape)
+      : fields_(ask(*table, &ITable::get_Fields)), shape_(shape) {}
+  HRESULT get_Fields(IFields** fields) noexcept override { return answer(fields, fields_); }
+  HRESULT get_Value(int32_t index, VARIANT* value) noexcept override {
+    return answer(value, index == kShape ? Variant(shape_) : Variant());
+  }
+  HRESULT put_Value(int32_t, const VARIANT*) noexcept override { return E_NOTIMPL; }
+
+ private:
+  const Ref<IFields> fields_;
+  const Ref<IGeometry> shape_;
+};
+
 struct Classes {
   Ref<ITable> lines, others;  // `others` has no spatial reference
   int64_t line, other;        // a row of each
@@ -81,6 +98,13 @@ const Way kWays[] = {
        changeInPlace(other, shape);
        const HRESULT inserted = insertRow(classes.lines, other, row);
        EXPECT_TRUE(equalObjects(shapeIn(other).get(), shape.get())) << "the row of the other class was changed";
+       return inserted;
+     }},
+    {"a host's buffer is inserted",
+     [](const Classes& classes, const Ref<IGeometry>& shape, int64_t& row) {
+       const auto before = cloneOf(shape);
+       const HRESULT inserted = insertRow(classes.lines, make<HostBuffer, IRowBuffer>(classes.lines, shape), row);
+       EXPECT_TRUE(equalObjects(shape.get(), before.get())) << "the host's geometry was changed";
        return inserted;
      }},
     {"a buffer is changed in place after putref_Shape",

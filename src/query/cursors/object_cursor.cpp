@@ -267,7 +267,7 @@ void ObjectCursor::copyValues(IRowBuffer* from, IRow* to) {
     if (Variant value = valueAt(*from, place); value.vt != VT_EMPTY) {
       if (value.vt == VT_DATE && ask(*fieldAt(*wanted, index), &IField::get_Type) == vornFieldTypeString)
         value = stringOfDate(value.date, *fieldAt(*given, place));
-      if (index == shapeField && given != wanted) value = ownCopy(value);  // SetShape changes it in place
+      if (index == shapeField) value = ownCopy(value);  // SetShape may change it in place
       const auto geometry = objectIn<IGeometry>(value);
       check(index == shapeField ? feature->SetShape(geometry.get()) : target->WriteValue(index, &value));
     }
