@@ -83,7 +83,7 @@ Ref<IRow> EditSearchCursor::nextStored() {
     }
     const Ref<IRow> record = mayHaveRecord && edits_->delta().open() ? edits_->findRecord(id) : nullptr;
     if (!record) return row;
-    if (!edits_->delta().isDeleted(*record)) return rowOfNew(*record);
+    if (Ref<IRow> edited = edits_->delta().isDeleted(*record) ? nullptr : rowOfNew(*record)) return edited;
   }
   return nullptr;
 }
@@ -96,7 +96,7 @@ Ref<IRow> EditSearchCursor::rowOfNew(IRow& record) {
   const Ref<IQueryFilter> filter = filterForRow(ask(record, &IRow::get_OID));
   Ref<ISpatialReference> output;
   check(search_.filter->get_OutputSpatialReference(nullptr, output.out()));
-  check(filter->putref_OutputSpatialReference(BString(u"Shape"), output.get()));  // whatever the field's name
+  check(filter->putref_OutputSpatialReference(BString(u"Shape"), output.get()));  // any name will do
   if (const auto timed = query<IQueryFilter3>(search_.filter))
     check(queryOrThrow<IQueryFilter3>(filter)->putref_OutputTimeOffset(
         ask(*timed, &IQueryFilter3::get_OutputTimeOffset).get()));

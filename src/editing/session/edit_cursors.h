@@ -33,11 +33,11 @@ class EditSearchCursor final : public Implements<EditSearchCursor, ReadingCursor
   struct RecordsAhead {
     using State = std::pair<uint64_t, std::optional<uint64_t>>;  // the version of the edits, and the rollbacks
     Ref<ICursor> records;                                        // in the order of their ids
-    Ref<IRow> record;                                            // the latest that was read
-    int64_t id = INT64_MIN;                                      // of that; INT64_MAX at the end
-    int64_t asked = INT64_MIN;                                   // the latest id that was looked for
-    size_t count = 1;                                            // of the ids among which it searches
-    int64_t last = INT64_MIN;                                    // the greatest of these
+    Ref<IRow> record;                                            // the last one read
+    int64_t id = INT64_MIN;                                      // its ObjectID, or INT64_MAX after the last record
+    int64_t asked = INT64_MIN;                                   // the last ObjectID that rowInPlace was called for
+    size_t count = 1;                                            // how many ids the search has
+    int64_t last = INT64_MIN;                                    // the greatest of them
     State readAt;
   };
 
