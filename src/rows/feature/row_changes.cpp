@@ -32,6 +32,10 @@ Variant shapeLike(Variant stored, const VARIANT& replaced) {
 
 namespace {
 
+// After an undo of more changes of its shape, a row object refuses to move or split an unsaved shape. Store still
+// works.
+constexpr size_t kMostChecksums = 1000;
+
 // Callers may change the objects that they get, but the row needs its original values.
 HRESULT answerCopy(VARIANT* value, const VARIANT& original) noexcept {
   return guard([&] { *value = ownCopy(original).detach(); });
@@ -133,7 +137,9 @@ HRESULT ShapeChanges::get_HasShapeChanged(VARIANT_BOOL* changed) noexcept {
 
 void ShapeChanges::noteChecksum() {
   const RowValueSlot* const slot = record().slotOf(entry<FeatureShape>().fieldIndex());
-  if (slot && slot->checksum && !std::ranges::count(checksums_, slot->checksum)) checksums_.push_back(slot->checksum);
+  if (!slot || !slot->checksum || (!checksums_.empty() && checksums_.back() == slot->checksum)) return;
+  if (checksums_.size() == kMostChecksums) checksums_.erase(checksums_.begin());
+  checksums_.push_back(slot->checksum);
 }
 
 bool ShapeChanges::isOthers(uint32_t checksum) noexcept {

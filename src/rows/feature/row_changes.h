@@ -161,7 +161,7 @@ class ShapeChanges : public FeatureEntry<ShapeChanges, IFeatureChanges, IFeature
   // The extent of the shape before any change, or empty. Tables use it to find what to redraw or reindex,
   // so it is in the table's spatial reference.
   WKSEnvelope extent_;
-  std::vector<uint32_t> checksums_;  // of the shapes that the row object had before it changed them
+  std::vector<uint32_t> checksums_;  // of the latest shapes that the row object had before it changed them
   State state_;
 };
 
