@@ -159,6 +159,21 @@ TEST_P(HeldEditsTest, AnEditNeverReplacesTheShapeOfOthers) {
   }
 }
 
+// The client changes the geometry that it put into the feature earlier. The row has read the others' shape since.
+TEST_P(HeldEditsTest, AnEditNeverReplacesTheShapeOfOthersByAnEarlierGeometry) {
+  const auto poles = features(u"Poles", vornGeometryPoint);
+  const auto pole = place(poles, point(0, 0));
+  const auto shape = point(1, 0);
+  reshape(pole, shape);
+  reshape(featureAt(seenElsewhere(u"Poles"), 1), point(50, 0));
+  rollBack([&] { place(poles, point(0, 0)); });
+  setValue(pole, kCode, u"mine");
+  ASSERT_EQ(pole->Store(), S_OK) << lastError();
+  check(query<IPoint>(shape)->PutCoords(2, 0));
+  EXPECT_EQ(move({pole}, 1), E_FAIL);
+  EXPECT_EQ(pointsOf(shapeOf(getRow(poles, 1))), (Points{{50, 0}}));
+}
+
 TEST_P(HeldEditsTest, StoreRepeatsAChangeInPlaceThatWasTakenBack) {
   const auto pipes = features(u"Pipes", vornGeometryPolyline);
   const auto pipe = place(pipes, line({{0, 0}, {100, 0}}));

@@ -19,7 +19,7 @@ HRESULT FeatureShape::SetShapeFieldIndex(int32_t index) noexcept {
 
 Ref<IGeometry> FeatureShape::heldShape() noexcept {
   if (!slot_) return nullptr;
-  entry<ShapeChanges>().takeBackLent(slot_->value);
+  entry<ShapeChanges>().takeBackLent(*slot_);
   return objectIn<IGeometry>(slot_->value);
 }
 

@@ -232,17 +232,19 @@ void ShapeChanges::lend() noexcept {
   std::swap(slot->value, static_cast<VARIANT&>(value));
   geometry->owner().isLent = true;
   state_.lent = std::exchange(state_.shape, nullptr);
+  state_.lentChecksum = slot->checksum;
 }
 
-void ShapeChanges::takeBackLent(VARIANT& held) noexcept {
+void ShapeChanges::takeBackLent(RowValueSlot& slot) noexcept {
   const auto geometry = query<IOwnedGeometry>(state_.lent);
   if (!geometry) return;
-  if (geometry->owner().row != this || isModified(objectIn<IGeometry>(held).get())) return disown(state_.lent);
+  if (geometry->owner().row != this || isModified(objectIn<IGeometry>(slot.value).get())) return disown(state_.lent);
   if (!isModified(state_.lent.get())) return;
   disown(state_.shape);
   geometry->owner().isLent = false;
   Variant value(state_.lent);
-  std::swap(held, static_cast<VARIANT&>(value));
+  std::swap(slot.value, static_cast<VARIANT&>(value));
+  slot.checksum = state_.lentChecksum;
   state_.shape = std::exchange(state_.lent, nullptr);
   state_.isOwn = false;
 }
@@ -253,6 +255,7 @@ void ShapeChanges::restoreShapeState(const State& saved) noexcept {
   else
     disown(state_.shape);
   state_.lent = saved.lent;
+  state_.lentChecksum = saved.lentChecksum;
   if (const auto geometry = query<IOwnedGeometry>(state_.lent); geometry && !geometry->owner().row)
     geometry->owner() = {.row = this, .isLent = true};
 }

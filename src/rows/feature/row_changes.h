@@ -127,9 +127,9 @@ class ShapeChanges : public FeatureEntry<ShapeChanges, IFeatureChanges, IFeature
   void adoptShape() noexcept { state_.isOwn = true; }
   // The row was stored. A shape that a caller has made and put is now free for the next row, so the row keeps a copy.
   void lend() noexcept;
-  // Uses the shape that it has lent, if that was changed. Until then, another row may take it, and changing the row's
-  // copy ends the loan.
-  void takeBackLent(VARIANT& held) noexcept;
+  // If a caller has changed the lent shape in place, makes it the row's shape again. The loan ends when another row
+  // takes the shape, or when the row's copy is changed.
+  void takeBackLent(RowValueSlot& slot) noexcept;
   // Takes a stored shape over. If it returns true, the feature's own shape has got the coordinates, so that later
   // changes by callers who hold it still change the feature. Otherwise the stored shape must replace it.
   bool assignOwn(const VARIANT& stored) noexcept;
@@ -144,7 +144,8 @@ class ShapeChanges : public FeatureEntry<ShapeChanges, IFeatureChanges, IFeature
     // The shape that callers may hold, and the one that the row has lent. They are marked as this row's while they are
     // here; see IOwnedGeometry.
     Ref<IGeometry> shape, lent;
-    bool isOwn = false;  // no caller has put it into the feature
+    uint32_t lentChecksum = 0;  // of the lent shape, as it was stored; see RowValueSlot
+    bool isOwn = false;         // no caller has put `shape` into the feature
   };
   // For a change that may be rolled back.
   const State& shapeState() const noexcept { return state_; }
