@@ -13,7 +13,8 @@ HRESULT FeatureShape::SetShapeFieldIndex(int32_t index) noexcept {
   slot_ = record().slotOf(index);
   field_ = slot_ ? index : -1;
   // A table that builds its shapes point by point leaves them marked.
-  if (const auto held = heldShape(); !entry<ShapeChanges>().isForeign(held.get())) resetChangeMark(held.get());
+  if (const auto held = heldShape(); isModified(held.get()))
+    if (!entry<ShapeChanges>().isForeign(query<IOwnedGeometry>(held).get())) resetChangeMark(held.get());
   return S_OK;
 }
 
@@ -33,8 +34,8 @@ HRESULT FeatureShape::getShape(IGeometry** shape) noexcept {
   RETURN_IF_FAILED(clearOut(shape));
   Ref<IGeometry> held;
   RETURN_IF_FAILED(readShape(held));
-  RETURN_IF_FAILED(entry<ShapeChanges>().onHandedOut());
-  return answer(shape, heldShape());
+  RETURN_IF_FAILED(entry<ShapeChanges>().own(std::move(held), true));
+  return answer(shape, entry<ShapeChanges>().shapeState().shape);
 }
 
 HRESULT FeatureShape::getShapeCopy(IGeometry** shape) noexcept {
@@ -64,6 +65,7 @@ HRESULT FeatureShape::SetShape(IGeometry* shape) noexcept {
   if (!slot_) return E_FAIL;
   Ref<IGeometry> own(shape);
   RETURN_IF_FAILED(entry<ShapeChanges>().copyForeign(own));
+  const bool isCopy = own != shape;
   shape = own.get();
   if (shape) {
     RETURN_IF_FAILED(PrepareGeometry(shape));
@@ -81,7 +83,7 @@ HRESULT FeatureShape::SetShape(IGeometry* shape) noexcept {
     static_cast<void>(entry<ValueAccess>().replaceValue(field_, *slot_, Variant(before)));
     return chainError<IFeatureBuffer>(updated);
   }
-  entry<ShapeChanges>().onPut();
+  static_cast<void>(entry<ShapeChanges>().own(heldShape(), isCopy));
   if (const auto holder = query<IRedrawAreaHolder>(record().owner()); holder && shape) {
     Ref<IRedrawArea> area;
     if (succeeded(holder->get_RedrawArea(area.out())) && area) static_cast<void>(area->AddGeometry(shape));

@@ -2,7 +2,6 @@
 
 #include <vorn/write_counts.h>
 
-#include "core/tables/owned_geometry.h"
 #include "framework/cloning/cloning.h"
 #include "platform/values/variant.h"
 #include "rows/feature/feature.h"
@@ -187,30 +186,30 @@ HRESULT ShapeChanges::PutShapeBeforeChange(IGeometry* stored) noexcept {
   });
 }
 
-bool ShapeChanges::isForeign(IGeometry* shape) noexcept {
-  const auto geometry = query<IOwnedGeometry>(shape);
-  return geometry && geometry->owner().row && geometry->owner().row != this && !geometry->owner().isLent;
+bool ShapeChanges::isForeign(IOwnedGeometry* shape) const noexcept {
+  return shape && shape->owner().row && shape->owner().row != this && !shape->owner().isLent;
 }
 
 HRESULT ShapeChanges::copyForeign(Ref<IGeometry>& shape) noexcept {
-  if (!isForeign(shape.get())) return S_OK;
+  if (!isForeign(query<IOwnedGeometry>(shape).get())) return S_OK;
   Ref<IGeometry> copy;
   RETURN_IF_FAILED(copyObject(shape.get(), copy));
   shape = std::move(copy);
   return S_OK;
 }
 
-HRESULT ShapeChanges::own(bool isOwn) noexcept {
-  Ref<IGeometry> shape = entry<FeatureShape>().heldShape();
+HRESULT ShapeChanges::own(Ref<IGeometry> shape, bool isOwn) noexcept {
   if (shape == state_.shape) return S_OK;
-  if (isForeign(shape.get())) {  // a table has given two rows the same shape
+  auto geometry = query<IOwnedGeometry>(shape);
+  if (isForeign(geometry.get())) {  // a table has given two rows the same shape
     RETURN_IF_FAILED(copyForeign(shape));
     resetChangeMark(shape.get());
     Variant copy(shape);
     std::swap(record().slotOf(entry<FeatureShape>().fieldIndex())->value, static_cast<VARIANT&>(copy));
+    geometry = query<IOwnedGeometry>(shape);
   }
   disown(state_.shape);
-  if (const auto geometry = query<IOwnedGeometry>(shape)) geometry->owner() = {.row = this};
+  if (geometry) geometry->owner() = {.row = this};
   state_.shape = std::move(shape);
   state_.isOwn = isOwn;
   return S_OK;
@@ -250,10 +249,7 @@ void ShapeChanges::takeBackLent(RowValueSlot& slot) noexcept {
 }
 
 void ShapeChanges::restoreShapeState(const State& saved) noexcept {
-  if (saved.shape)
-    static_cast<void>(own(saved.isOwn));
-  else
-    disown(state_.shape);
+  static_cast<void>(own(saved.shape ? entry<FeatureShape>().heldShape() : nullptr, saved.isOwn));
   state_.lent = saved.lent;
   state_.lentChecksum = saved.lentChecksum;
   if (const auto geometry = query<IOwnedGeometry>(state_.lent); geometry && !geometry->owner().row)

@@ -8,6 +8,7 @@
 #include <vorn/geometry.h>
 
 #include "core/tables/changed_shape.h"
+#include "core/tables/owned_geometry.h"
 #include "rows/feature/feature_entry.h"
 
 namespace vorn {
@@ -112,13 +113,13 @@ class ShapeChanges : public FeatureEntry<ShapeChanges, IFeatureChanges, IFeature
   // may also have restored a shape that this row object had before. That one is not the others'.
   bool isOthers(uint32_t checksum) noexcept;
 
-  bool isForeign(IGeometry* shape) noexcept;  // whether it belongs to another row
+  // Whether it belongs to another row. May be null.
+  bool isForeign(IOwnedGeometry* shape) const noexcept;
   // Replaces a shape of another row by a copy.
   HRESULT copyForeign(Ref<IGeometry>& shape) noexcept;
-  // Must be called before a caller gets the shape. May replace the shape by a copy.
-  HRESULT onHandedOut() noexcept { return own(true); }
-  // Must be called when a caller has put the shape into the feature.
-  void onPut() noexcept { static_cast<void>(own(false)); }
+  // Must be called with the row's shape before a caller gets it, and after a caller has put it into the feature. Marks
+  // it as this row's, or replaces it by a copy if it is another row's. State::shape is then the row's shape.
+  HRESULT own(Ref<IGeometry> shape, bool isOwn) noexcept;
   // Must be called before another shape replaces the row's.
   void forgetLent() noexcept { disown(state_.lent); }
   // Whether callers may hold this shape of the row.
@@ -152,8 +153,6 @@ class ShapeChanges : public FeatureEntry<ShapeChanges, IFeatureChanges, IFeature
   void restoreShapeState(const State& saved) noexcept;
 
  private:
-  // Marks the row's shape as its own, and releases the one before.
-  HRESULT own(bool isOwn) noexcept;
   void disown(Ref<IGeometry>& shape) noexcept;
   void noteChecksum();
   // Returns the shape's extent in the table's spatial reference. Leaves `extent` empty if that cannot represent it.

@@ -42,7 +42,7 @@ HRESULT ValueAccess::getUnusualValue(int32_t index, VARIANT* value) noexcept {
   VariantInit(value);
   const RowValueSlot* slot = record().slotOf(index);
   if (!slot) return S_OK;  // the field was not fetched
-  RETURN_IF_FAILED(entry<ShapeChanges>().onHandedOut());
+  RETURN_IF_FAILED(entry<ShapeChanges>().own(entry<FeatureShape>().heldShape(), true));
   return copyToNew(value, slot->value);
 }
 
