@@ -301,6 +301,57 @@ TEST_P(HeldEditsTest, ALoaderMayReuseItsGeometry) {
   }
 }
 
+TEST_P(HeldEditsTest, ALoaderMaySetTheCoordinatesAfterTheShape) {
+  const auto shape = point(0, 0);
+  const std::vector<Ref<ITable>> tables{features(u"Poles", vornGeometryPoint), features(u"Masts", vornGeometryPoint)};
+  std::vector<Ref<IRowBuffer>> buffers;
+  const auto addBuffers = [&] {
+    for (const Ref<ITable>& table : tables) {
+      buffers.push_back(ask(*table, &ITable::CreateRowBuffer));
+      check(query<IFeatureBuffer>(buffers.back())->putref_Shape(shape.get()));
+    }
+  };
+  const auto insertAt = [&](double x) {
+    check(query<IPoint>(shape)->PutCoords(x, 0));
+    for (size_t i = 0; i < tables.size(); ++i) {
+      Ref<ICursor> cursor;
+      check(tables[i]->Insert(VARIANT_FALSE, cursor.out()));
+      check(cursor->InsertRow(buffers[buffers.size() - tables.size() + i].get(), nullptr));
+    }
+  };
+  addBuffers();
+  insertAt(1);
+  insertAt(2);
+  addBuffers();  // while the others still hold the geometry
+  insertAt(3);
+  for (const Ref<ITable>& table : tables)
+    for (const int id : {1, 2, 3}) EXPECT_EQ(pointsOf(shapeOf(getRow(table, id))), (Points{{double(id), 0}}));
+}
+
+TEST_P(HeldEditsTest, AFeatureReturnsTheGeometryThatItWasGiven) {
+  const auto poles = features(u"Poles", vornGeometryPoint);
+  const auto given = point(1, 0);
+  const auto pole = query<IFeature>(createRow(poles, {}));
+  reshape(pole, given);
+  EXPECT_EQ(shapeOf(pole), given);
+  check(query<IPoint>(given)->PutCoords(2, 0));
+  EXPECT_EQ(pole->putref_Shape(line({{0, 0}, {1, 0}}).get()), error::GeometryTypeUnsupported);
+  EXPECT_EQ(pole->Store(), S_OK);
+  EXPECT_EQ(pointsOf(shapeOf(getRow(poles, oidOf(pole)))), (Points{{2, 0}}));
+}
+
+TEST_P(HeldEditsTest, ARowWhoseDeletionWasTakenBackStaysInItsSet) {
+  const auto poles = features(u"Poles", vornGeometryPoint);
+  const Rows rows{place(poles, point(1, 0)), place(poles, point(2, 0))};
+  check(query<IFeature>(rows[0])->putref_Shape(point(5, 0).get()));
+  rollBack([&] { EXPECT_EQ(rows[0]->Delete(), S_OK) << lastError(); });
+  reshape(featureAt(poles, oidOf(rows[0])), point(9, 0));
+  EXPECT_EQ(query<IFeatureEdit>(rows[1])->MoveRowSet(setOf(rows).get(), vectorOf(1, 0).get()), E_FAIL);
+  EXPECT_EQ(pointsOf(shapeOf(getRow(poles, 2))), (Points{{2, 0}}));
+  EXPECT_EQ(query<IRowEdit>(rows[1])->DeleteRowSet(setOf(rows).get()), S_OK) << lastError();
+  EXPECT_EQ(count(poles), 0);
+}
+
 // The cursor returns the same row object again.
 TEST_P(HeldEditsTest, ARecycledRowForgetsWhatItStored) {
   const auto poles = features(u"Poles", vornGeometryPoint);

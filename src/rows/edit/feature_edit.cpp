@@ -198,8 +198,10 @@ Ref<ISet> FeatureEdit::extractRowsOfClass(ISet& rows) {
     if (table != compared) isOwn = isSameClass(table.get(), owner.get());
     compared = std::move(table);
     if (!isOwn) continue;
-    if (Feature* const row = implementationOfRow(member.get()))
-      static_cast<void>(keepingErrorInfo([&] { return row->requireNotDeleted(); }));
+    if (Feature* const row = implementationOfRow(member.get())) {
+      const HRESULT found = keepingErrorInfo([&] { return row->requireNotDeleted(); });
+      if (found != error::FeatureDeleted && found != error::RowNotFound) check(found);
+    }
     const auto setup = query<IRowSetup>(member);
     if (!setup || !ask(*setup, &IRowSetup::get_IsDeleted)) check(found->Add(member.get()));
     check(rows.Remove(member.get()));

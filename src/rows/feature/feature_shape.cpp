@@ -34,8 +34,19 @@ HRESULT FeatureShape::getShape(IGeometry** shape) noexcept {
   RETURN_IF_FAILED(clearOut(shape));
   Ref<IGeometry> held;
   RETURN_IF_FAILED(readShape(held));
-  RETURN_IF_FAILED(entry<ShapeChanges>().own(std::move(held), true));
-  return answer(shape, entry<ShapeChanges>().shapeState().shape);
+  RETURN_IF_FAILED(handOut(held));
+  return answer(shape, held);
+}
+
+HRESULT FeatureShape::handOut(Ref<IGeometry>& held) noexcept {
+  auto& changes = entry<ShapeChanges>();
+  if (auto lent = changes.lentShape()) {
+    held = std::move(lent);
+    return S_OK;
+  }
+  RETURN_IF_FAILED(changes.own(std::move(held), true));
+  held = changes.shapeState().shape;
+  return S_OK;
 }
 
 HRESULT FeatureShape::getShapeCopy(IGeometry** shape) noexcept {
@@ -55,9 +66,13 @@ HRESULT FeatureShape::putShape(IGeometry* shape) noexcept {
   VARIANT_BOOL editable = VARIANT_FALSE;
   if (failed(field->get_Editable(&editable)) || !editable) return refuse<IFeature>(error::FieldNotEditable);
   if (shape) RETURN_IF_FAILED(checkShapeForField(shape));
-  entry<ShapeChanges>().forgetLent();
-  if (const auto replaced = heldShape()) static_cast<void>(entry<ShapeChanges>().cacheExtent(replaced.get()));
-  return SetShape(shape);
+  auto& changes = entry<ShapeChanges>();
+  const ShapeChanges::State before = changes.shapeState();
+  changes.forgetLent();
+  if (const auto replaced = heldShape()) static_cast<void>(changes.cacheExtent(replaced.get()));
+  const HRESULT result = SetShape(shape);
+  if (failed(result)) changes.restoreShapeState(before);
+  return result;
 }
 
 HRESULT FeatureShape::SetShape(IGeometry* shape) noexcept {

@@ -29,6 +29,8 @@ class FeatureShape : public FeatureEntry<FeatureShape, IFeatureBufferImpl, IFeat
   int32_t fieldIndex() const noexcept { return field_; }
   // Returns the shape that the row holds, or null. The table may have put it there as any of its interfaces.
   Ref<IGeometry> heldShape() noexcept;
+  // Must be called before a caller gets this shape of the row. Replaces it by the one that callers know already.
+  HRESULT handOut(Ref<IGeometry>& held) noexcept;
   // Must be called whenever the record's slots are replaced.
   void resetSlot() noexcept { slot_ = nullptr; }
 

@@ -198,6 +198,11 @@ HRESULT ShapeChanges::copyForeign(Ref<IGeometry>& shape) noexcept {
   return S_OK;
 }
 
+bool ShapeChanges::isStored() noexcept {
+  const RowValueSlot* const slot = record().slotOf(entry<FeatureShape>().fieldIndex());
+  return slot && slot->checksum;
+}
+
 HRESULT ShapeChanges::own(Ref<IGeometry> shape, bool isOwn) noexcept {
   if (shape == state_.shape) return S_OK;
   auto geometry = query<IOwnedGeometry>(shape);
@@ -209,7 +214,7 @@ HRESULT ShapeChanges::own(Ref<IGeometry> shape, bool isOwn) noexcept {
     geometry = query<IOwnedGeometry>(shape);
   }
   disown(state_.shape);
-  if (geometry) geometry->owner() = {.row = this};
+  if (geometry && (isStored() || geometry->owner().isLent)) geometry->owner() = {.row = isStored() ? this : nullptr};
   state_.shape = std::move(shape);
   state_.isOwn = isOwn;
   return S_OK;
@@ -223,15 +228,25 @@ void ShapeChanges::disown(Ref<IGeometry>& shape) noexcept {
 
 void ShapeChanges::lend() noexcept {
   RowValueSlot* const slot = record().slotOf(entry<FeatureShape>().fieldIndex());
-  const auto geometry = state_.isOwn ? nullptr : query<IOwnedGeometry>(state_.shape);
+  const auto geometry = query<IOwnedGeometry>(state_.shape);
+  if (!isStored() || !geometry || objectIn<IGeometry>(slot->value) != state_.shape) return;
+  const bool isFree = !isForeign(geometry.get());  // a new row does not own its shape, so another may have taken it
+  if (state_.isOwn && isFree) {
+    geometry->owner() = {.row = this};
+    return;
+  }
   Ref<IGeometry> copy;
-  if (!slot || !geometry || objectIn<IGeometry>(slot->value) != state_.shape) return;
   if (failed(keepingErrorInfo([&] { return copyObject(state_.shape.get(), copy); }))) return;
   Variant value(copy);
   std::swap(slot->value, static_cast<VARIANT&>(value));
-  geometry->owner().isLent = true;
   state_.lent = std::exchange(state_.shape, nullptr);
   state_.lentChecksum = slot->checksum;
+  if (isFree) geometry->owner() = {.row = this, .isLent = true};
+}
+
+Ref<IGeometry> ShapeChanges::lentShape() noexcept {
+  const RowValueSlot* const slot = record().slotOf(entry<FeatureShape>().fieldIndex());
+  return slot && slot->checksum == state_.lentChecksum ? state_.lent : nullptr;
 }
 
 void ShapeChanges::takeBackLent(RowValueSlot& slot) noexcept {

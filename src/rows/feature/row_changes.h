@@ -128,6 +128,8 @@ class ShapeChanges : public FeatureEntry<ShapeChanges, IFeatureChanges, IFeature
   void adoptShape() noexcept { state_.isOwn = true; }
   // The row was stored. A shape that a caller has made and put is now free for the next row, so the row keeps a copy.
   void lend() noexcept;
+  // The lent shape while it still is the row's, otherwise null. Call FeatureShape::heldShape before.
+  Ref<IGeometry> lentShape() noexcept;
   // If a caller has changed the lent shape in place, makes it the row's shape again. The loan ends when another row
   // takes the shape, or when the row's copy is changed.
   void takeBackLent(RowValueSlot& slot) noexcept;
@@ -153,6 +155,8 @@ class ShapeChanges : public FeatureEntry<ShapeChanges, IFeatureChanges, IFeature
   void restoreShapeState(const State& saved) noexcept;
 
  private:
+  // Only a stored row owns its shape. New rows and buffers share it with the caller, and perhaps with each other.
+  bool isStored() noexcept;
   void disown(Ref<IGeometry>& shape) noexcept;
   void noteChecksum();
   // Returns the shape's extent in the table's spatial reference. Leaves `extent` empty if that cannot represent it.

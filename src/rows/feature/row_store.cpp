@@ -139,7 +139,7 @@ HRESULT RowStore::get_IsNew(VARIANT_BOOL* isNew) noexcept { return answer(isNew,
 // --- Rows of a state that was taken back -----------------------------------------------------------------
 
 HRESULT RowStore::requireNotDeleted() noexcept {
-  if (record().isDeleted()) RETURN_IF_FAILED(readAgainIfOutdated(Purpose::Edit));
+  if (record().isDeleted()) RETURN_IF_FAILED(readAgainIfOutdated(Purpose::Read));
   return record().isDeleted() ? refuse<IRowBuffer>(error::FeatureDeleted) : S_OK;
 }
 

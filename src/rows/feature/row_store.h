@@ -56,8 +56,9 @@ class RowStore : public FeatureEntry<RowStore, IRowImpl, IHeldRow> {
   HRESULT get_ValidationStatusFlag1(VARIANT_BOOL* value) noexcept override { return getStatusBit(1, value); }
 
  private:
-  // What becomes of stored changes that were taken back: a Store without newer changes repeats them.
-  enum class Purpose : uint8_t { Store, Edit };
+  // A Store without newer changes repeats stored ones that were taken back. An edit is refused if others have replaced
+  // a shape that this row object has changed.
+  enum class Purpose : uint8_t { Read, Store, Edit };
 
   template <class Notify>
   HRESULT store(Notify&& notify) noexcept;

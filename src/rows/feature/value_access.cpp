@@ -42,8 +42,10 @@ HRESULT ValueAccess::getUnusualValue(int32_t index, VARIANT* value) noexcept {
   VariantInit(value);
   const RowValueSlot* slot = record().slotOf(index);
   if (!slot) return S_OK;  // the field was not fetched
-  RETURN_IF_FAILED(entry<ShapeChanges>().own(entry<FeatureShape>().heldShape(), true));
-  return copyToNew(value, slot->value);
+  Ref<IGeometry> shape = entry<FeatureShape>().heldShape();
+  if (!shape) return copyToNew(value, slot->value);
+  RETURN_IF_FAILED(entry<FeatureShape>().handOut(shape));
+  return answer(value, Variant(shape));
 }
 
 HRESULT ValueAccess::put_Value(int32_t index, const VARIANT* value) noexcept {
