@@ -10,6 +10,10 @@ namespace vorn {
 bool isZAware(IGeometry* shape) noexcept;
 bool isMAware(IGeometry* shape) noexcept;
 
+// Whether such a class may get shapes of any type, with or without Z and M values, except from putref_Shape.
+constexpr bool takesAnyShape(vornGeometryType classType) noexcept {
+  return classType == vornGeometryNull || classType == vornGeometryAny;
+}
 // Throws error::GeometryTypeUnsupported unless the class stores shapes of this type.
 void requireTypeFor(IGeometry& shape, IFeatureClass& featureClass);
 // Throws error::GeometryHasNoZ or error::GeometryHasNullZ if the class has Z values and the shape lacks some, and

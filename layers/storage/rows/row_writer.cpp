@@ -32,10 +32,6 @@ bool lacksValue(const FieldSchema& field, const VARIANT& value) {
   return value.vt == VT_EMPTY || (value.vt == VT_NULL && !field.nullable);
 }
 
-bool takesAnyType(const TableSchema& table) noexcept {
-  return table.geometryType == vornGeometryNull || table.geometryType == vornGeometryAny;
-}
-
 // Nothing is known about the shapes of another program's table.
 std::optional<RowWriter::ShapeDimensions> dimensionsOf(const TableSchema& table) {
   if (table.shape < 0 || table.id < 0 || !table.geometryDef) return std::nullopt;
@@ -110,7 +106,7 @@ void RowWriter::bindShape(Statement& statement, int parameter, int field, const 
   const VARIANT* stored = &value;
   if (shape) {
     if (field == table_->shape) checkShapeType(*shape);
-    if (dimensions && !takesAnyType(*table_)) requireZs(*shape, dimensions->hasZ);
+    if (dimensions && !takesAnyShape(table_->geometryType)) requireZs(*shape, dimensions->hasZ);
     const bool hasM = dimensions && dimensions->hasM, hasGrid = wanted || hasM;
     const bool isFitted = (!hasGrid || ask(*shape, &IGeometry::get_SpatialReference) == wanted) &&
                           (!dimensions || isMAware(shape.get()) == hasM);
@@ -131,7 +127,7 @@ void RowWriter::bindShape(Statement& statement, int parameter, int field, const 
 // The extension of a class may accept points.
 void RowWriter::checkShapeType(IGeometry& shape) const {
   const vornGeometryType type = ask(shape, &IGeometry::get_GeometryType);
-  if (type == table_->geometryType || takesAnyType(*table_)) return;
+  if (type == table_->geometryType || takesAnyShape(table_->geometryType)) return;
   if (type == vornGeometryPoint && table_->extension != Guid{}) return;
   throw Failure(error::GeometryTypeUnsupported, table_->name);
 }

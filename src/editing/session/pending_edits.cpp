@@ -104,7 +104,7 @@ class ClientRow {
 void fitShape(IGeometry& shape, const EditedTable& table, IField& field) {
   const auto featureClass = query<IFeatureClass>(&table.table);
   const Ref<IGeometryDef> definition = ask(field, &IField::get_GeometryDef);
-  if (!featureClass || !definition || ask(*featureClass, &IFeatureClass::get_ShapeType) == vornGeometryAny) return;
+  if (!featureClass || !definition || takesAnyShape(ask(*featureClass, &IFeatureClass::get_ShapeType))) return;
   requireTypeFor(shape, *featureClass);
   requireZs(shape, ask(*definition, &IGeometryDef::get_HasZ) != VARIANT_FALSE);
   const auto dataset = query<IGeoDataset>(featureClass);
