@@ -1,6 +1,7 @@
 // Tables and views that were created with SQL. The workspace's system tables do not describe them, so it knows
 // neither the type nor the spatial reference of their shapes. A client can supply both. They are not stored: they
-// last as long as the table object, which all clients of the workspace object share.
+// last as long as the table object, which all clients of the workspace object share. The shapes have Z or M values if
+// one of the first has them when the table is opened.
 //
 // A field's type follows from the declared type of its column. Columns for numbers become BigInteger or Double fields.
 // A DATE column becomes a DateOnly field if its first values are days when the table is opened, otherwise a Date field.

@@ -6,9 +6,11 @@
 
 #include <vorn/edit_sessions.h>
 #include <vorn/geometry_editing.h>
+#include <vorn/undescribed_tables.h>
 
 #include "framework/cloning/cloning.h"
 #include "platform/values/variant.h"
+#include "record_sets/seeded_tables.h"
 #include "storage/rows.h"
 
 namespace vorn::stored {
@@ -178,6 +180,39 @@ TEST(ShapesTest, EveryWayIntoAClassActsAsPutrefShape) {
       compare("before saving");
       if (isEdited) check(query<IWorkspaceEdit>(workspace)->StopEditing(VARIANT_TRUE));
       compare("after saving");
+    }
+  }
+}
+
+TEST(ShapesTest, TablesThatSqlCreatedKeepZAndMValues) {
+  for (const Form& form : {Form{.hasZ = true}, Form{.hasM = true}, Form{.hasZ = true, .hasM = true}}) {
+    const Folder folder;
+    const auto workspace = newWorkspace(folder.file("lines.db"));
+    const auto lines = newLines(workspace, u"Lines", form);
+    const auto stored = shapeIn(getRow(lines, insert(lines, {{}, Variant(lineOf(form))})));
+    for (const char16_t* sql :
+         {u"CREATE VIEW Shown AS SELECT * FROM Lines", u"CREATE TABLE Selected AS SELECT * FROM Lines",
+          u"CREATE TABLE Inserted (ID INTEGER PRIMARY KEY, Shape GEOMETRY)",
+          u"INSERT INTO Inserted SELECT * FROM Lines"})
+      ASSERT_EQ(workspace->ExecuteSQL(BString(sql)), S_OK) << lastError();
+
+    for (const std::u16string name : {u"Shown", u"Selected", u"Inserted"}) {
+      SCOPED_TRACE(testing::Message() << toUtf8(name) << ", Z" << form.hasZ << " M" << form.hasM);
+      const auto table = openTable(workspace, name.c_str());
+      const auto expectCopy = [&](const char16_t* suffix) {
+        Ref<ITable> copy;
+        ASSERT_EQ(recordSetOf(table)->SaveAsTable(workspace.get(), BString(name + suffix), copy.out()), S_OK)
+            << lastError();
+        EXPECT_TRUE(equalObjects(shapeIn(next(search(copy))).get(), stored.get()));
+      };
+      expectCopy(u"A");
+      ASSERT_EQ(query<IShapeTypeEdit>(table)->AlterShapeType(vornGeometryPolyline), S_OK);
+      expectCopy(u"B");
+      if (name != u"Inserted") continue;
+      const auto row = getRow(table, 1);
+      ASSERT_EQ(query<IFeature>(row)->putref_Shape(lineOf(form).get()), S_OK) << lastError();
+      ASSERT_EQ(row->Store(), S_OK) << lastError();
+      EXPECT_TRUE(equalObjects(shapeIn(getRow(table, 1)).get(), lineOf(form).get()));
     }
   }
 }

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <cstring>
 #include <optional>
 
 #include <vorn/class_ids.h>
@@ -17,6 +18,7 @@
 #include "core/sql/sql.h"
 #include "framework/text/text.h"
 #include "framework/text/utf8.h"
+#include "geometry/formats/blob.h"
 #include "storage/datasets/dataset_rows.h"
 #include "storage/datasets/named_records.h"
 #include "storage/schema/attribute_rules.h"
@@ -431,6 +433,34 @@ vornFieldType typeOfNum(Connection& connection, const char* column, const char* 
   }
 }
 
+// Returns the BlobFlags of a stored shape that say whether it has Z and M values.
+uint8_t dimensionsOf(sqlite3_stmt* row, int column) {
+  geometry::BlobHeader header;
+  if (sqlite3_column_type(row, column) != SQLITE_BLOB) return 0;
+  const void* const shape = sqlite3_column_blob(row, column);
+  if (!shape || sqlite3_column_bytes(row, column) < int{sizeof header}) return 0;
+  std::memcpy(&header, shape, sizeof header);
+  return header.flags & (geometry::kBlobZ | geometry::kBlobM);
+}
+
+// Changes the geometry definition of a table that the system tables do not describe: some shapes have Z or M values.
+void addDimensions(TableSchema& table, bool hasZ, bool hasM) {
+  const auto definition = query<IGeometryDefEdit>(table.geometryDef);
+  if (hasZ) check(definition->put_HasZ(VARIANT_TRUE));
+  if (hasM) check(definition->put_HasM(VARIANT_TRUE));
+}
+
+// Returns those flags for the first shapes of a table or view. The shapes of a view are read from the table that it
+// shows, because its own query may take long.
+uint8_t sampleDimensions(Connection& connection, const TableSchema& table, const FieldSchema& field) {
+  constexpr int kShapes = 10;  // they may be large
+  const Statement shapes = connection.prepare(fmt::format("SELECT {} FROM {}", field.sqlName, table.sqlName));
+  const char* const origin = sqlite3_column_table_name(shapes.get(), 0);  // null for an expression
+  const std::string values = origin ? selectValues(sqlite3_column_origin_name(shapes.get(), 0), origin)
+                                    : selectValues(toUtf8(field.name).c_str(), toUtf8(table.name).c_str());
+  return sampleContents(connection.prepare(values), kShapes, dimensionsOf).front();
+}
+
 // Returns the type of a column that another program has declared as DATE or TIME. Many store both in either.
 TypeOfDates typeOfDates(Connection& connection, const char* column, const char* table, vornFieldType declared) {
   auto& known = connection.typesOfDates()[{table, column, declared}];
@@ -640,9 +670,14 @@ TableSchema loadTable(Connection& connection, std::u16string_view name, UntypedC
     if (!kind.step()) throw Failure(error::TableNotFound, table.name);
     table.isView = kind.integer(0);
     table.hasRowNumbers = !table.isView && !kind.integer(1);
-    const bool hasShapes = table.findType(vornFieldTypeGeometry) >= 0;
-    table.rowClass = hasShapes ? CLSID_Feature : CLSID_Row;
-    if (hasShapes) assumeShapes(table, vornGeometryAny, nullptr);
+    const int shape = table.findType(vornFieldTypeGeometry);
+    table.rowClass = shape >= 0 ? CLSID_Feature : CLSID_Row;
+    if (shape >= 0) {
+      assumeShapes(table, vornGeometryAny, nullptr);
+      const uint8_t dimensions =
+          untyped == UntypedColumns::Inferred ? sampleDimensions(connection, table, table.fields[shape]) : 0;
+      addDimensions(table, dimensions & geometry::kBlobZ, dimensions & geometry::kBlobM);
+    }
   }
   table.locateFields();
   // Record sets save their tables with plain rows, but validation and relationship classes need objects.
@@ -661,10 +696,14 @@ void assumeShapes(TableSchema& table, vornGeometryType type, const Ref<ISpatialR
   check(create(CLSID_GeometryDef, definition));
   check(definition->put_GeometryType(type));
   check(definition->putref_SpatialReference(reference.get()));
+  const Ref<IGeometryDef> earlier = table.geometryDef;
   table.featureType = kSimpleFeatureType;
   table.geometryType = type;
   table.geometryDef = query<IGeometryDef>(definition);
   table.reference = reference;
+  if (earlier)
+    addDimensions(table, ask(*earlier, &IGeometryDef::get_HasZ) != VARIANT_FALSE,
+                  ask(*earlier, &IGeometryDef::get_HasM) != VARIANT_FALSE);
 }
 
 bool isCurrent(Connection& connection, const TableSchema& table) {

@@ -143,7 +143,8 @@ TableSchema loadTable(Connection& connection, std::u16string_view name,
                       UntypedColumns untyped = UntypedColumns::Inferred);
 // Throws E_INVALIDARG for a type that no feature class can have.
 void requireShapeType(vornGeometryType type);
-// Gives a table that the system tables do not describe a geometry definition. The reference may be null.
+// Gives a table that the system tables do not describe a geometry definition, which says the same as an earlier one
+// about Z and M values. The reference may be null.
 void assumeShapes(TableSchema& table, vornGeometryType type, const Ref<ISpatialReference>& reference);
 // Whether the stored schema is still the same as `table`.
 bool isCurrent(Connection& connection, const TableSchema& table);
