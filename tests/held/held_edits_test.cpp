@@ -281,6 +281,28 @@ TEST_P(HeldEditsTest, AGeometryBelongsToOneFeature) {
   }
 }
 
+// Each copy is made from the shape of the last one, before or after that is stored.
+TEST_P(HeldEditsTest, CopiesOfNewFeaturesHaveShapesOfTheirOwn) {
+  const auto poles = features(u"Poles", vornGeometryPoint);
+  for (const bool isStoredAtOnce : {true, false}) {
+    SCOPED_TRACE(isStoredAtOnce);
+    check(poles->DeleteSearchedRows(nullptr));
+    auto shape = point(0, 0);
+    Rows rows;
+    for (int i = 0; i < 3; ++i) {
+      rows.push_back(createRow(poles, {}));
+      const auto pole = query<IFeature>(rows.back());
+      check(pole->putref_Shape(shape.get()));
+      if (isStoredAtOnce) check(pole->Store());
+      shape = shapeOf(pole);
+      check(query<ITransform2D>(shape)->Move(vectorOf(10, 0).get()));
+    }
+    for (const Ref<IRow>& row : rows) ASSERT_EQ(row->Store(), S_OK) << lastError();
+    for (int i = 0; i < 3; ++i)
+      EXPECT_EQ(pointsOf(shapeOf(getRow(poles, oidOf(rows[i])))), (Points{{10. * i + 10, 0}}));
+  }
+}
+
 TEST_P(HeldEditsTest, ALoaderMayReuseItsGeometry) {
   const auto poles = features(u"Poles", vornGeometryPoint);
   const auto shape = point(0, 0);

@@ -53,6 +53,14 @@ bool isEndOfSession(vornEditStep step) noexcept { return step == vornEditStepSav
   throw Failure(error::LockRefused, u"Another edit session is editing " + table.name.str() + u'.');
 }
 
+// Returns where a client's row holds its shape, or null if it has none or does not expose its slots.
+RowValueSlot* shapeSlotIn(IRowBuffer& row, const EditedTable& table) {
+  const int32_t index = table.indexIn(row, table.shapeField);
+  const auto own = index < 0 ? nullptr : query<IRowSetup>(&row);
+  const int32_t place = own ? fieldMapOf(*ask(*own, &IRowSetup::get_Fields))[index] : -1;
+  return place < 0 ? nullptr : &SlotAccess().of(*own)[place];
+}
+
 // The values of a client's row, by the edited table's field indexes.
 class ClientRow {
  public:
@@ -84,8 +92,8 @@ class ClientRow {
 
  private:
   void snapOwnShape(IRowBuffer& row) const {
-    const auto feature = query<IFeature>(&row);
-    const auto shape = feature ? ask(*feature, &IFeature::get_Shape) : nullptr;
+    const RowValueSlot* const slot = shapeSlotIn(row, table_);
+    const auto shape = slot ? objectIn<IGeometry>(slot->value) : nullptr;
     const auto dataset = query<IGeoDataset>(&table_.table);
     const auto reference = dataset ? ask(*dataset, &IGeoDataset::get_SpatialReference) : nullptr;
     if (shape && reference && equalObjects(ask(*shape, &IGeometry::get_SpatialReference).get(), reference.get()))
@@ -410,11 +418,9 @@ FieldValues PendingEdits::newValuesOf(IRowBuffer& row, IRowBuffer* fallback,
 }
 
 void PendingEdits::putChecksum(IRowBuffer& row, const ChangedFields& changes, std::span<const RowValueSlot> values) {
-  const int32_t shape = table_.shapeField, index = shape < 0 ? -1 : table_.indexIn(row, shape);
-  const auto own = index >= 0 && changes.contains(shape) ? query<IRowSetup>(&row) : nullptr;
-  if (!own) return;
-  const std::span<const int32_t> places = fieldMapOf(*ask(*own, &IRowSetup::get_Fields));
-  if (places[index] >= 0) SlotAccess().of(*own)[places[index]].checksum = values[shape].checksum;
+  const int32_t shape = table_.shapeField;
+  if (shape < 0 || !changes.contains(shape)) return;
+  if (RowValueSlot* const slot = shapeSlotIn(row, table_)) slot->checksum = values[shape].checksum;
 }
 
 void PendingEdits::update(IRow& row, IRowBuffer& given, IRowBuffer* fallback) {

@@ -18,35 +18,24 @@ HRESULT FeatureShape::SetShapeFieldIndex(int32_t index) noexcept {
   return S_OK;
 }
 
-Ref<IGeometry> FeatureShape::heldShape() noexcept {
+Ref<IGeometry> FeatureShape::heldShape(bool isForCaller) noexcept {
   if (!slot_) return nullptr;
-  entry<ShapeChanges>().takeBackLent(*slot_);
+  entry<ShapeChanges>().takeBackLent(*slot_, isForCaller);
   return objectIn<IGeometry>(slot_->value);
 }
 
-HRESULT FeatureShape::readShape(Ref<IGeometry>& held) noexcept {
+HRESULT FeatureShape::readShape(Ref<IGeometry>& held, bool isForCaller) noexcept {
   if (!slot_) return refuse<IFeature>(E_FAIL, u"The feature was read without its shape.");
-  held = heldShape();
+  held = heldShape(isForCaller);
   return held ? entry<ShapeChanges>().cacheExtent(held.get()) : S_OK;
 }
 
 HRESULT FeatureShape::getShape(IGeometry** shape) noexcept {
   RETURN_IF_FAILED(clearOut(shape));
   Ref<IGeometry> held;
-  RETURN_IF_FAILED(readShape(held));
-  RETURN_IF_FAILED(handOut(held));
+  RETURN_IF_FAILED(readShape(held, true));
+  RETURN_IF_FAILED(entry<ShapeChanges>().own(held, true));
   return answer(shape, held);
-}
-
-HRESULT FeatureShape::handOut(Ref<IGeometry>& held) noexcept {
-  auto& changes = entry<ShapeChanges>();
-  if (auto lent = changes.lentShape()) {
-    held = std::move(lent);
-    return S_OK;
-  }
-  RETURN_IF_FAILED(changes.own(std::move(held), true));
-  held = changes.shapeState().shape;
-  return S_OK;
 }
 
 HRESULT FeatureShape::getShapeCopy(IGeometry** shape) noexcept {
@@ -98,7 +87,8 @@ HRESULT FeatureShape::SetShape(IGeometry* shape) noexcept {
     static_cast<void>(entry<ValueAccess>().replaceValue(field_, *slot_, Variant(before)));
     return chainError<IFeatureBuffer>(updated);
   }
-  static_cast<void>(entry<ShapeChanges>().own(heldShape(), isCopy));
+  own = heldShape();
+  static_cast<void>(entry<ShapeChanges>().own(own, isCopy));
   if (const auto holder = query<IRedrawAreaHolder>(record().owner()); holder && shape) {
     Ref<IRedrawArea> area;
     if (succeeded(holder->get_RedrawArea(area.out())) && area) static_cast<void>(area->AddGeometry(shape));

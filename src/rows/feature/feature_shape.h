@@ -28,15 +28,14 @@ class FeatureShape : public FeatureEntry<FeatureShape, IFeatureBufferImpl, IFeat
 
   int32_t fieldIndex() const noexcept { return field_; }
   // Returns the shape that the row holds, or null. The table may have put it there as any of its interfaces.
-  Ref<IGeometry> heldShape() noexcept;
-  // Must be called before a caller gets this shape of the row. Replaces it by the one that callers know already.
-  HRESULT handOut(Ref<IGeometry>& held) noexcept;
+  // If a caller will get it, it must be passed to ShapeChanges::own too.
+  Ref<IGeometry> heldShape(bool isForCaller = false) noexcept;
   // Must be called whenever the record's slots are replaced.
   void resetSlot() noexcept { slot_ = nullptr; }
 
  private:
   // Returns the shape, or null if there is none.
-  HRESULT readShape(Ref<IGeometry>& held) noexcept;
+  HRESULT readShape(Ref<IGeometry>& held, bool isForCaller = false) noexcept;
   HRESULT projectShape(IGeometry& shape, ISpatialReference* reference) noexcept;
   HRESULT checkShapeForField(IGeometry* geometry) noexcept;
   HRESULT prepareShapeMeasures(IGeometry* geometry) noexcept;

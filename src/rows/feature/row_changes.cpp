@@ -203,8 +203,8 @@ bool ShapeChanges::isStored() noexcept {
   return slot && slot->checksum;
 }
 
-HRESULT ShapeChanges::own(Ref<IGeometry> shape, bool isOwn) noexcept {
-  if (shape == state_.shape) return S_OK;
+HRESULT ShapeChanges::own(Ref<IGeometry>& shape, bool isOwn) noexcept {
+  if (shape == state_.shape && (state_.isOwn || !isOwn)) return S_OK;
   auto geometry = query<IOwnedGeometry>(shape);
   if (isForeign(geometry.get())) {  // a table has given two rows the same shape
     RETURN_IF_FAILED(copyForeign(shape));
@@ -214,8 +214,8 @@ HRESULT ShapeChanges::own(Ref<IGeometry> shape, bool isOwn) noexcept {
     geometry = query<IOwnedGeometry>(shape);
   }
   disown(state_.shape);
-  if (geometry && (isStored() || geometry->owner().isLent)) geometry->owner() = {.row = isStored() ? this : nullptr};
-  state_.shape = std::move(shape);
+  if (geometry) geometry->owner() = {.row = isOwn || isStored() ? this : nullptr};
+  state_.shape = shape;
   state_.isOwn = isOwn;
   return S_OK;
 }
@@ -244,16 +244,11 @@ void ShapeChanges::lend() noexcept {
   if (isFree) geometry->owner() = {.row = this, .isLent = true};
 }
 
-Ref<IGeometry> ShapeChanges::lentShape() noexcept {
-  const RowValueSlot* const slot = record().slotOf(entry<FeatureShape>().fieldIndex());
-  return slot && slot->checksum == state_.lentChecksum ? state_.lent : nullptr;
-}
-
-void ShapeChanges::takeBackLent(RowValueSlot& slot) noexcept {
+void ShapeChanges::takeBackLent(RowValueSlot& slot, bool isWanted) noexcept {
   const auto geometry = query<IOwnedGeometry>(state_.lent);
   if (!geometry) return;
   if (geometry->owner().row != this || isModified(objectIn<IGeometry>(slot.value).get())) return disown(state_.lent);
-  if (!isModified(state_.lent.get())) return;
+  if (!isModified(state_.lent.get()) && !(isWanted && slot.checksum == state_.lentChecksum)) return;
   disown(state_.shape);
   geometry->owner().isLent = false;
   Variant value(state_.lent);
@@ -263,8 +258,15 @@ void ShapeChanges::takeBackLent(RowValueSlot& slot) noexcept {
   state_.isOwn = false;
 }
 
+ShapeChanges::State ShapeChanges::shapeState() noexcept {
+  static_cast<void>(entry<FeatureShape>().heldShape());  // forgets a lent shape that another row has taken
+  return state_;
+}
+
 void ShapeChanges::restoreShapeState(const State& saved) noexcept {
-  static_cast<void>(own(saved.shape ? entry<FeatureShape>().heldShape() : nullptr, saved.isOwn));
+  Ref<IGeometry> shape = saved.shape ? entry<FeatureShape>().heldShape() : nullptr;
+  static_cast<void>(own(shape, saved.isOwn));
+  state_.isOwn = saved.isOwn;
   state_.lent = saved.lent;
   state_.lentChecksum = saved.lentChecksum;
   if (const auto geometry = query<IOwnedGeometry>(state_.lent); geometry && !geometry->owner().row)

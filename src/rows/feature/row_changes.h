@@ -119,7 +119,7 @@ class ShapeChanges : public FeatureEntry<ShapeChanges, IFeatureChanges, IFeature
   HRESULT copyForeign(Ref<IGeometry>& shape) noexcept;
   // Must be called with the row's shape before a caller gets it, and after a caller has put it into the feature. Marks
   // it as this row's, or replaces it by a copy if it is another row's. State::shape is then the row's shape.
-  HRESULT own(Ref<IGeometry> shape, bool isOwn) noexcept;
+  HRESULT own(Ref<IGeometry>& shape, bool isOwn) noexcept;
   // Must be called before another shape replaces the row's.
   void forgetLent() noexcept { disown(state_.lent); }
   // Whether callers may hold this shape of the row.
@@ -128,11 +128,9 @@ class ShapeChanges : public FeatureEntry<ShapeChanges, IFeatureChanges, IFeature
   void adoptShape() noexcept { state_.isOwn = true; }
   // The row was stored. A shape that a caller has made and put is now free for the next row, so the row keeps a copy.
   void lend() noexcept;
-  // The lent shape while it still is the row's, otherwise null. Call FeatureShape::heldShape before.
-  Ref<IGeometry> lentShape() noexcept;
-  // If a caller has changed the lent shape in place, makes it the row's shape again. The loan ends when another row
-  // takes the shape, or when the row's copy is changed.
-  void takeBackLent(RowValueSlot& slot) noexcept;
+  // If a caller has changed the lent shape in place, or wants the row's shape, makes the lent one that again. The loan
+  // also ends when another row takes the shape, or when the row's copy is changed.
+  void takeBackLent(RowValueSlot& slot, bool isWanted = false) noexcept;
   // Takes a stored shape over. If it returns true, the feature's own shape has got the coordinates, so that later
   // changes by callers who hold it still change the feature. Otherwise the stored shape must replace it.
   bool assignOwn(const VARIANT& stored) noexcept;
@@ -148,14 +146,15 @@ class ShapeChanges : public FeatureEntry<ShapeChanges, IFeatureChanges, IFeature
     // here; see IOwnedGeometry.
     Ref<IGeometry> shape, lent;
     uint32_t lentChecksum = 0;  // of the lent shape, as it was stored; see RowValueSlot
-    bool isOwn = false;         // no caller has put `shape` into the feature
+    bool isOwn = false;         // callers have got `shape` from the row; otherwise one has put it there
   };
   // For a change that may be rolled back.
-  const State& shapeState() const noexcept { return state_; }
+  State shapeState() noexcept;
   void restoreShapeState(const State& saved) noexcept;
 
  private:
-  // Only a stored row owns its shape. New rows and buffers share it with the caller, and perhaps with each other.
+  // Whether the row owns a shape that a caller has put into it. New rows and buffers share it with the caller, and
+  // perhaps with each other, until somebody gets it from one of them.
   bool isStored() noexcept;
   void disown(Ref<IGeometry>& shape) noexcept;
   void noteChecksum();

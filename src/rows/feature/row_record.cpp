@@ -93,6 +93,7 @@ HRESULT RowRecord::ClearValues() noexcept {
 
 HRESULT RowRecord::CopyValuesTo(IByteBufferStream* values) noexcept {
   if (!values) return E_INVALIDARG;
+  static_cast<void>(entry<FeatureShape>().heldShape());  // a caller may have changed it in place
   return values->PutBuffer(slots_, static_cast<uint32_t>(slotCount_ * sizeof(RowValueSlot)), 0);
 }
 

@@ -42,9 +42,9 @@ HRESULT ValueAccess::getUnusualValue(int32_t index, VARIANT* value) noexcept {
   VariantInit(value);
   const RowValueSlot* slot = record().slotOf(index);
   if (!slot) return S_OK;  // the field was not fetched
-  Ref<IGeometry> shape = entry<FeatureShape>().heldShape();
+  Ref<IGeometry> shape = entry<FeatureShape>().heldShape(true);
   if (!shape) return copyToNew(value, slot->value);
-  RETURN_IF_FAILED(entry<FeatureShape>().handOut(shape));
+  RETURN_IF_FAILED(entry<ShapeChanges>().own(shape, false));
   return answer(value, Variant(shape));
 }
 
