@@ -104,13 +104,13 @@ struct IFeature : IObject {
   virtual HRESULT get_Shape(IGeometry** shape) noexcept = 0;
   // Sets the shape, or clears it for null. The feature keeps the caller's object and MODIFIES IT IN PLACE: it is
   // projected to the class's spatial reference, snapped to that reference's grid, and made M-aware or not to match
-  // the field. A geometry without a spatial reference is assumed to be in the class's. The geometry of another stored
-  // feature, see get_Shape, is copied instead, and stays as it is.
+  // the field. A geometry without a spatial reference is assumed to be in the class's. A geometry that belongs to
+  // another feature, see get_Shape, is copied instead, and stays as it is.
   //
-  // New features and buffers can share one geometry: each is stored with the coordinates of that moment, and a feature
-  // keeps them when the geometry is put into the next one. A loader that reuses a geometry in this way must call
-  // putref_SpatialReference again for each. Otherwise the next coordinates are taken to be in the class's system, and
-  // are stored in the wrong place.
+  // New features and buffers can share one geometry, unless get_Shape has returned it from one of them: each is stored
+  // with the coordinates of that moment, and a feature keeps them when the geometry is put into the next one. A loader
+  // that reuses a geometry in this way must call putref_SpatialReference again for each. Otherwise the next coordinates
+  // are taken to be in the class's system, and are stored in the wrong place.
   //
   // Fails with error::GeometryTypeUnsupported if the type differs from the class's. If the field has Z values, the
   // geometry must be Z-aware (error::GeometryHasNoZ) with a Z at every vertex (error::GeometryHasNullZ); if not,
