@@ -233,6 +233,95 @@ TEST(PendingEditsTest, PagesFitTogetherWhileTheirRowsAreEdited) {
   }
 }
 
+// How the rows before a page are skipped depends on the number of edited rows.
+TEST(PendingEditsTest, PagesFitTogetherIfRowsWereDeletedOrMatchNoMore) {
+  constexpr int32_t kTrees = 600, kPage = 7;
+  const Folder folder;
+  const auto workspace = newFolderWorkspace(folder);
+  const auto trees = newTrees(workspace);
+  for (int32_t i = 0; i < kTrees; ++i) addTree(trees, i * 7 % kTrees);
+  check(editOf(workspace)->StartEditing());
+  const std::pair<const char*, Ref<IQueryFilter>> cases[] = {
+      {"all", where(u"")},
+      {"clause", where(u"Height < 400")},
+      {"order", ordered(u"", u"ORDER BY Height DESC")},
+      {"clause and order", ordered(u"Height < 400", u"ORDER BY Height")},
+      {"window", lying(vornSpatialRelIntersects, envelope(-1, -1, 400, 400))},
+  };
+  for (const int32_t step : {97, 41, 3}) {  // few edits, and then many
+    for (int32_t id = step; id < kTrees; id += step) {
+      if (!succeeded(trees->GetRow(id, Ref<IRow>().out()))) continue;
+      id % 2 ? check(getRow(trees, id)->Delete()) : setHeights(trees, among({id}), id * 5 % kTrees);
+    }
+    for (const auto& [name, filter] : cases) {
+      SCOPED_TRACE(name);
+      SCOPED_TRACE(step);
+      const auto readPage = [&](int32_t offset, int32_t limit) {
+        check(query<IQueryFilterDefinition3>(filter)->SetOffsetAndLimit(offset, limit));
+        return oidsOf(search(trees, filter));
+      };
+      const std::vector<int64_t> whole = readPage(0, 2 * kTrees);
+      std::vector<int64_t> paged, page;
+      do {
+        page = readPage(static_cast<int32_t>(paged.size()), kPage);
+        paged.insert(paged.end(), page.begin(), page.end());
+      } while (!page.empty() && paged.size() <= whole.size());
+      EXPECT_EQ(paged, whole);
+      check(query<IQueryFilterDefinition3>(filter)->SetOffsetAndLimit(-1, -1));
+      EXPECT_EQ(whole.size(), oidsOf(search(trees, filter)).size());
+    }
+  }
+}
+
+// The page has edited rows ahead when the event comes.
+TEST(PendingEditsTest, APageKeepsItsRowsWhateverHappensWhileItIsRead) {
+  struct Case {
+    const char* name;
+    void (*event)(const Ref<IWorkspaceEdit>& edit, const Ref<ITable>& trees);
+    std::vector<std::pair<int64_t, int32_t>> rest;  // what follows the first two rows of the page: ids and heights
+  };
+  const Case cases[] = {
+      {"nothing", [](const auto&, const auto&) {}, {{8, 50}, {7, 50}, {6, 6}}},
+      {"undo", [](const auto& edit, const auto&) { check(edit->UndoEditOperation()); }, {{8, 8}, {7, 7}, {6, 6}}},
+      {"save, and further edits",
+       [](const auto& edit, const auto& trees) {
+         check(edit->StopEditing(VARIANT_TRUE));
+         check(edit->StartEditing());
+         setHeights(trees, among({7, 6}), 60);
+         check(getRow(trees, 8)->Delete());
+       },
+       {{7, 60}, {6, 60}}},
+      {"new rows, which come first",
+       [](const auto&, const auto& trees) { addTree(trees, 1), addTree(trees, 1); },
+       {{8, 50}, {7, 50}, {6, 6}}},
+  };
+  for (const auto& [name, event, rest] : cases)
+    for (const char16_t* clause : {u"", u"Height > 0"})
+      for (const int32_t limit : {5, 20}) {  // a page between others, and the last one
+        SCOPED_TRACE(name);
+        SCOPED_TRACE(limit);
+        const Folder folder;
+        const auto workspace = newFolderWorkspace(folder);
+        const auto trees = plantTrees(workspace, 12);
+        const auto edit = editOf(workspace);
+        check(edit->StartEditing());
+        operate(edit, [&] { setHeights(trees, among({3, 7, 8, 11}), 50); });
+        const auto rows = search(trees, ordered(clause, u"ORDER BY OBJECTID DESC", 2, limit));
+        EXPECT_EQ(oidOf(next(rows)), 10);
+        EXPECT_EQ(oidOf(next(rows)), 9);
+        event(edit, trees);
+        std::vector<std::pair<int64_t, int32_t>> read;
+        while (const auto row = next(rows)) read.emplace_back(oidOf(row), valueOf(row, kHeight).lVal);
+        if (limit == 5) {
+          EXPECT_EQ(read, rest);
+          continue;
+        }
+        ASSERT_EQ(read.size(), rest.size() + 5);
+        EXPECT_TRUE(std::equal(rest.begin(), rest.end(), read.begin()));
+        for (size_t i = 0; i < 5; ++i) EXPECT_EQ(read[rest.size() + i].first, 5 - static_cast<int64_t>(i));
+      }
+}
+
 TEST(PendingEditsTest, ASearchProjectsRowsThatAreEditedMeanwhile) {
   const Folder folder;
   const auto workspace = newFolderWorkspace(folder);

@@ -66,6 +66,7 @@ EditSearchCursor::EditSearchCursor(SharedEdits edits, IQueryFilter* filter, bool
   if (!recycling && search_.distinctFields.empty())
     for (const auto& each : {search_.filter, search_.stored})
       if (each) check(each->put_SubFields(BString(u"*")));
+  search_.cutStored(*edits_);
   if (search_.stored)
     stored_ = edits_->table().search(search_.stored.get(), recycling);
   else
@@ -73,19 +74,39 @@ EditSearchCursor::EditSearchCursor(SharedEdits edits, IQueryFilter* filter, bool
 }
 
 Ref<IRow> EditSearchCursor::nextStored() {
-  for (Ref<IRow> row; fetchRow(*stored_, row);) {
+  for (Ref<IRow> row; fetched_ != search_.storedLimit && fetchRow(*stored_, row);) {
+    ++fetched_;
     const bool mayHaveRecord = edits_->version() != openedAt_ && edits_->delta().isLocked();
     if (!search_.distinctFields.empty() || !(mayHaveRecord || search_.skipped->count())) return row;
     const int64_t id = ask(*row, &IRow::get_OID);
     if (search_.skipped->contains(id)) {
-      if (Ref<IRow> edited = search_.keepsPlaces ? rowInPlace(row, id) : nullptr) return edited;
-      continue;
+      if (!search_.keepsPlaces) continue;
+      if (edits_->endings() == endings_ && edits_->delta().open() && edits_->recorded()->contains(id)) {
+        if (Ref<IRow> edited = rowInPlace(row, id)) return edited;
+        continue;
+      }
+      // The record was removed meanwhile. The row may not match as it is now.
+      if (!fetchRow(*searchRemaining(selections::idSetOf(std::vector{id}).get()), row)) continue;
+      returnedRecords_.add(id);
     }
     const Ref<IRow> record = mayHaveRecord && edits_->delta().open() ? edits_->findRecord(id) : nullptr;
     if (!record) return row;
     if (Ref<IRow> edited = edits_->delta().isDeleted(*record) ? nullptr : rowOfNew(*record)) return edited;
   }
   return nullptr;
+}
+
+// Searches for rows whose records were removed by an undo or at the end of the session. After the end, the table itself
+// may lead to the edits of its next session.
+Ref<ICursor> EditSearchCursor::searchRemaining(IFIDSet* ids) {
+  check(queryOrThrow<IQueryFilterFIDSet>(search_.filter)->putref_FIDSet(ids));
+  Ref<ICursor> cursor;
+  if (edits_->endings() == endings_)
+    cursor = edits_->table().search(search_.filter.get(), recycles_);
+  else
+    check(table_->Search(search_.filter.get(), flag(recycles_), cursor.out()));
+  requireSameFields(*fields_, *ask(*cursor, &ICursor::get_Fields));
+  return cursor;
 }
 
 // Returns the row of a record that was made since the cursor was opened, in the spatial reference and with the time
@@ -105,14 +126,10 @@ Ref<IRow> EditSearchCursor::rowOfNew(IRow& record) {
   return fetchRow(*records, converted) ? rowOf(*converted) : nullptr;
 }
 
-// Returns the row as its record has it, or null if that does not match the filter. For the offset, which only counts
-// the row, the stored row will do.
+// Returns the row as its record has it, or null if that does not match the filter. The offset only counts the row, so
+// that the stored one will do.
 Ref<IRow> EditSearchCursor::rowInPlace(const Ref<IRow>& stored, int64_t id) {
-  if (edits_->endings() != endings_ || !edits_->delta().open()) return nullptr;
-  if (search_.offset > 0) {
-    if (!matchingRecords_) matchingRecords_ = edits_->delta().findIds(search_.records.get());
-    return matchingRecords_->contains(id) && returnedRecords_.add(id) ? stored : nullptr;
-  }
+  if (search_.offset > 0 && search_.unmatched) return search_.unmatched->contains(id) ? nullptr : stored;
   const RecordsAhead::State state(edits_->version(), edits_->delta().rollbacks());
   if (id <= ahead_.asked || id > ahead_.last || ahead_.readAt != state) readAhead(id, state);
   ahead_.asked = id;
@@ -121,6 +138,30 @@ Ref<IRow> EditSearchCursor::rowInPlace(const Ref<IRow>& stored, int64_t id) {
     ahead_.id = hasMore ? ask(*ahead_.record, &IRow::get_OID) : INT64_MAX;
   }
   return ahead_.id == id && returnedRecords_.add(id) ? rowOf(*ahead_.record) : nullptr;
+}
+
+// Called after the last stored row. Only the edited rows follow that match although their stored rows do not: all
+// others had their places among the stored rows, on this page or on another one. After the end of the session the two
+// can't be told apart. Then only a cursor without an offset goes on, because it has returned all of the others.
+void EditSearchCursor::leaveOutPlacedRows() {
+  if (!search_.keepsPlaces) return;
+  IdSet rest = search_.recorded->combined(vornSetDifference, returnedRecords_);
+  if (edits_->endings() == endings_) {
+    if (edits_->delta().open())
+      rest = rest.combined(vornSetIntersection, edits_->delta().findIds(search_.records.get()));
+    rest = rest.combined(vornSetDifference, search_.findStored(edits_->table(), rest));
+  } else if (hasOffset_ || !search_.testsValues()) {
+    rest = {};
+  }
+  if (rest.count() && search_.skippedInStore && !fetched_) {
+    const Ref<IQueryFilter> all = selections::copyOfFilter(search_.stored.get());
+    check(queryOrThrow<IQueryFilterDefinition3>(all)->SetOffsetAndLimit(-1, -1));
+    search_.offset = search_.skippedInStore - edits_->table().count(all.get());
+  }
+  search_.recorded = std::make_shared<const IdSet>(std::move(rest));
+  returnedRecords_.clear();
+  search_.storedLimit = -1;
+  search_.keepsPlaces = false;
 }
 
 // Searches for the matching records among this one and those that follow it. Rows that come in the order of their ids
@@ -149,8 +190,7 @@ Ref<IRow> EditSearchCursor::nextRecorded() {
   return nullptr;
 }
 
-// An undo or the end of the session turns records into stored rows again. After the end, the table itself may lead to
-// the edits of its next session.
+// An undo or the end of the session turns records into stored rows again.
 Ref<ICursor> EditSearchCursor::openRemaining() {
   const uint64_t removals = edits_->removals();
   if (!search_.records || (edits_->delta().isLocked() && removals == removals_)) return nullptr;
@@ -160,15 +200,7 @@ Ref<ICursor> EditSearchCursor::openRemaining() {
     recorded = expected.combined(vornSetIntersection, *edits_->recorded());
   IdSet remaining = expected.combined(vornSetDifference, recorded);
   if (search_.among) remaining = idsAmong(remaining, *search_.among);
-  Ref<ICursor> cursor;
-  if (remaining.count()) {
-    check(queryOrThrow<IQueryFilterFIDSet>(search_.filter)->putref_FIDSet(fidSetOf(remaining).get()));
-    if (edits_->endings() == endings_)
-      cursor = edits_->table().search(search_.filter.get(), recycles_);
-    else
-      check(table_->Search(search_.filter.get(), flag(recycles_), cursor.out()));
-    requireSameFields(*fields_, *ask(*cursor, &ICursor::get_Fields));
-  }
+  const Ref<ICursor> cursor = remaining.count() ? searchRemaining(fidSetOf(remaining).get()) : nullptr;
   search_.recorded = std::make_shared<const IdSet>(std::move(recorded));
   search_.skipped = std::make_shared<const IdSet>();
   returnedRecords_.clear();
@@ -180,6 +212,9 @@ Ref<ICursor> EditSearchCursor::openRemaining() {
 
 // If this throws, the next call of NextRow tries again.
 void EditSearchCursor::openNext() {
+  // At its limit, the page ends even if it is short because rows were deleted while it was read.
+  if (stored_ && fetched_ == search_.storedLimit) return void(stored_ = nullptr);
+  leaveOutPlacedRows();
   Ref<ICursor> recorded = wasRecordedOpened_ ? nullptr : openRecorded();
   const Ref<ICursor> stored = recorded ? nullptr : openRemaining();
   if (!recorded && !stored && !wasRecordedOpened_) recorded = openRecorded();

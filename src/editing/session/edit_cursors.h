@@ -46,6 +46,8 @@ class EditSearchCursor final : public Implements<EditSearchCursor, ReadingCursor
   Ref<IRow> nextStored();
   Ref<IRow> rowInPlace(const Ref<IRow>& stored, int64_t id);
   void readAhead(int64_t id, const RecordsAhead::State& state);
+  Ref<ICursor> searchRemaining(IFIDSet* ids);
+  void leaveOutPlacedRows();
   Ref<IRow> rowOfNew(IRow& record);
   Ref<IRow> nextRecorded();
   Ref<ICursor> openRecorded() const;
@@ -59,6 +61,7 @@ class EditSearchCursor final : public Implements<EditSearchCursor, ReadingCursor
   const Ref<IFields> fields_;
   const bool recycles_;
   SessionSearch search_;
+  const bool hasOffset_ = search_.offset > 0;
   const uint64_t openedAt_ = edits_->version();
   const uint64_t endings_ = edits_->endings();
   uint64_t removals_ = edits_->removals();
@@ -66,9 +69,9 @@ class EditSearchCursor final : public Implements<EditSearchCursor, ReadingCursor
   // At most one of these is open: first over the stored rows without records, then over the records, and then over the
   // stored rows whose records were removed meanwhile. If some were, the records follow once more.
   Ref<ICursor> stored_, recorded_;
+  int64_t fetched_ = 0;  // the number of rows that stored_ has returned
   bool wasRecordedOpened_ = false;
-  IdSet returnedRecords_;                 // those of search_.recorded that need not be returned any more
-  std::optional<IdSet> matchingRecords_;  // read if rows are skipped for an offset
+  IdSet returnedRecords_;  // those of search_.recorded that need not be returned any more
   RecordsAhead ahead_;
   std::optional<SessionRows> rows_;
   std::unordered_set<std::string> returned_;  // the values of the rows of a DISTINCT search

@@ -21,6 +21,10 @@ namespace {
 
 // Comparing more ids than this with the records would take longer than many a search.
 constexpr int64_t kFewIds = 1000;
+// With more ids than this, a clause takes longer than reading the rows before most pages.
+constexpr int64_t kMostExcluded = 1000;
+// Reading a row before the page takes as long as testing this many records.
+constexpr int64_t kRecordsPerSkippedRow = 10;
 
 int64_t limitNumber(const SqlToken& token) {
   int64_t number = 0;
@@ -158,12 +162,61 @@ void SessionSearch::excludeRecorded(const EditedTable& table, IFIDSet* wanted) {
     if (wanted) check(queryOrThrow<IQueryFilterFIDSet>(stored)->putref_FIDSet(wanted));
     return;
   }
-  std::vector<int64_t> ids(recorded->count());
-  if (!recorded->copyFrom(INT64_MIN, ids)) return;
+  excludeIds(table, *recorded);
+}
+
+void SessionSearch::excludeIds(const EditedTable& table, const IdSet& excluded) {
+  std::vector<int64_t> ids(excluded.count());
+  if (!excluded.copyFrom(INT64_MIN, ids)) return;
   const BString clause = ask(*stored, &IQueryFilter::get_WhereClause);
-  const std::u16string isUntouched =
+  const std::u16string isOther =
       columnInClause(table.table, table.oidName.view()) + toUtf16(fmt::format(" NOT IN ({})", fmt::join(ids, ",")));
-  check(stored->put_WhereClause(BString(bothClauses(clause.view(), isUntouched))));
+  check(stored->put_WhereClause(BString(bothClauses(clause.view(), isOther))));
+}
+
+bool SessionSearch::testsValues() const {
+  const selections::FilterUse use(*filter);
+  return use.hasWhereClause || use.hasDefinitions || use.testsShape;
+}
+
+IdSet SessionSearch::findStored(const EditedTable& table, const IdSet& ids) const {
+  IdSet found;
+  if (!ids.count()) return found;
+  const Ref<IQueryFilter> asStored = selections::copyOfFilter(filter.get());
+  check(asStored->put_SubFields(table.oidName));
+  if (const auto definition = query<IQueryFilterDefinition>(asStored)) check(definition->put_PostfixClause(nullptr));
+  check(queryOrThrow<IQueryFilterFIDSet>(asStored)->putref_FIDSet(fidSetOf(ids).get()));
+  const auto rows = table.search(asStored.get());
+  for (Ref<IRow> row; fetchRow(*rows, row);) found.add(ask(*row, &IRow::get_OID));
+  return found;
+}
+
+IdSet SessionSearch::findUnmatched(PendingEdits& edits) const {
+  if (!testsValues()) return recorded->combined(vornSetIntersection, edits.deleted());
+  const IdSet ids = among ? idsAmong(*recorded, *among) : *recorded;
+  // Often all of them match, because the client has found them with the same filter.
+  if (edits.delta().count(records.get()) == ids.count()) return {};
+  return findStored(edits.table(), ids.combined(vornSetDifference, edits.delta().findIds(records.get())));
+}
+
+void SessionSearch::cutStored(PendingEdits& edits) {
+  const auto definition = query<IQueryFilterDefinition3>(stored);
+  if (!keepsPlaces || !definition || !takesSqliteClauses(edits.table().table)) return;
+  int64_t mostUnmatched = recorded->count();
+  if (!testsValues() || offset > recorded->count() / kRecordsPerSkippedRow) {
+    unmatched = findUnmatched(edits);
+    mostUnmatched = unmatched->count();
+    if (mostUnmatched <= kMostExcluded && offset <= INT32_MAX) {
+      excludeIds(edits.table(), *unmatched);
+      unmatched.reset();
+      mostUnmatched = 0;
+      skippedInStore = std::exchange(offset, 0);
+    }
+  }
+  if (limit >= 0 && limit < kLimitForOrderOfPages - offset - mostUnmatched)
+    storedLimit = offset + limit + mostUnmatched;
+  check(definition->SetOffsetAndLimit(static_cast<int32_t>(skippedInStore),
+                                      storedLimit < 0 ? kLimitForOrderOfPages : static_cast<int32_t>(storedLimit)));
 }
 
 }  // namespace vorn

@@ -31,12 +31,28 @@ struct SessionSearch {
   // rows can be edited page by page. True for the searches with an offset or a limit that can do it.
   bool keepsPlaces = false;
 
+  // Lets SQLite skip the rows before the page, and read no more rows than the page may need. For a cursor that keeps
+  // the places, and is about to open `stored`.
+  void cutStored(PendingEdits& edits);
+  int64_t skippedInStore = 0;  // the offset of `stored`, which is no longer part of `offset`
+  int64_t storedLimit = -1;    // the limit of `stored`, or -1 if it has none
+  // The rows that match as they are stored, but not as they were edited. Null if that was not worth finding out, or if
+  // `stored` leaves them out.
+  std::optional<IdSet> unmatched;
+
+  // Whether an edit may decide if a row matches.
+  bool testsValues() const;
+  // Returns those of these rows that match as they are stored.
+  IdSet findStored(const EditedTable& table, const IdSet& ids) const;
+
   // Whether both searches may return rows with the same values, only one of which must be returned.
   bool joinsDistinctRows() const noexcept { return records && !distinctFields.empty(); }
 
  private:
   bool canSkip(const EditedTable& table) const;
   void excludeRecorded(const EditedTable& table, IFIDSet* wanted);
+  void excludeIds(const EditedTable& table, const IdSet& excluded);
+  IdSet findUnmatched(PendingEdits& edits) const;
 };
 
 }  // namespace vorn
