@@ -350,6 +350,25 @@ TEST_P(HeldEditsTest, ALoaderMaySetTheCoordinatesAfterTheShape) {
     for (const int id : {1, 2, 3}) EXPECT_EQ(pointsOf(shapeOf(getRow(table, id))), (Points{{double(id), 0}}));
 }
 
+TEST_P(HeldEditsTest, AStoredFeatureDoesNotFollowTheGeometryOfABuffer) {
+  const auto poles = features(u"Poles", vornGeometryPoint), trees = features(u"Trees", vornGeometryPoint);
+  const auto shape = point(0, 0);
+  const Ref<IRowBuffer> tree = ask(*trees, &ITable::CreateRowBuffer);
+  Ref<ICursor> cursor;
+  check(trees->Insert(VARIANT_FALSE, cursor.out()));
+  for (const int x : {100, 200}) {
+    check(query<IPoint>(shape)->PutCoords(x, 0));
+    const auto pole = query<IFeature>(createRow(poles, {}));
+    reshape(pole, shape);
+    check(query<IPoint>(shape)->PutCoords(x + 1, 0));
+    check(query<IFeatureBuffer>(tree)->putref_Shape(shape.get()));
+    check(cursor->InsertRow(tree.get(), nullptr));
+    setValue(pole, kCode, u"one tree");
+    ASSERT_EQ(pole->Store(), S_OK) << lastError();
+    EXPECT_EQ(pointsOf(shapeOf(getRow(poles, oidOf(pole)))), (Points{{double(x), 0}}));
+  }
+}
+
 TEST_P(HeldEditsTest, AFeatureReturnsTheGeometryThatItWasGiven) {
   const auto poles = features(u"Poles", vornGeometryPoint);
   const auto given = point(1, 0);

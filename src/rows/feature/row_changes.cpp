@@ -204,8 +204,9 @@ bool ShapeChanges::isStored() noexcept {
 }
 
 HRESULT ShapeChanges::own(Ref<IGeometry>& shape, bool isOwn) noexcept {
-  if (shape == state_.shape && (state_.isOwn || !isOwn)) return S_OK;
   auto geometry = query<IOwnedGeometry>(shape);
+  const bool isLent = geometry && geometry->owner().isLent;  // by another row, which must not follow this one
+  if (shape == state_.shape && !isLent && (state_.isOwn || !isOwn)) return S_OK;
   if (isForeign(geometry.get())) {  // a table has given two rows the same shape
     RETURN_IF_FAILED(copyForeign(shape));
     resetChangeMark(shape.get());
