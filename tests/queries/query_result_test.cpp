@@ -80,7 +80,8 @@ TEST_F(QueryResults, JoinsCanBeNestedOrListed) {
       openQuery({u"Lands RIGHT JOIN Towns ON Towns.Land = -1", u"Towns.Name, Lands.OID, Towns.Shape"});
   EXPECT_EQ(rowsOf(search(matchless, lying(vornSpatialRelIntersects, boxAround(7, 9)))), "Fir,null,shape");
 
-  // A search that uses the spatial index misses a shape that is not in it. The last query steps through the visits.
+  // A search that uses the spatial index misses a shape that is not in it. The last query is left out: it begins with
+  // the visits.
   const int32_t towns = ask(*query<IObjectClass>(openTable(workspace, u"Towns")), &IObjectClass::get_ObjectClassID);
   const std::string deletion = "DELETE FROM vorn_shapes_" + std::to_string(towns) + " WHERE vorn$id = 3";
   runAsOtherTool(folder.file(), deletion);

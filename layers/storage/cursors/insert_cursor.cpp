@@ -55,7 +55,7 @@ HRESULT InsertCursor::insert(IRowBuffer* buffer, Keep keep, VARIANT* oid) noexce
       target_->values.read(*buffer);
       globalId = chooseGlobalId(keep.globalId);
       const int64_t id = target_->writer.insert(target_->values, chooseId(keep), globalId.view());
-      // Otherwise the buffer may be a row of its own, whose stored shape is another.
+      // Without anyId, the buffer may be a stored row, which must keep the checksum of its own shape.
       if (keep.anyId) target_->values.putChecksum(target_->schema->shape, target_->writer.shapeChecksum());
       return id;
     };

@@ -93,7 +93,8 @@ void addRelationshipRule(Relation& relation, IRelationshipRule& rule) {
 
 void deleteRelationshipRule(Relation& relation, IRule& rule) {
   const int32_t ruleId = ask(rule, &IRule::get_ID);
-  // The rule of another workspace may have the id of any rule here. One of an earlier client of this file has its own.
+  // A rule of another workspace may have the id of any rule here. But one that was read through an earlier connection
+  // to this file still has the right id, so the values decide.
   const auto given = query<IRelationshipRule>(&rule);
   const auto isIt = [&](const Ref<IRule>& each) {
     return ask(*each, &IRule::get_ID) == ruleId && haveSameValues(*query<IRelationshipRule>(each), *given);

@@ -13,7 +13,8 @@ Ref<IEnumRule> loadRelationshipRules(Relation& relation);
 // Sets the rule's id, unless another relationship class has returned the object. Throws E_INVALIDARG if the rule names
 // another class than the ends of the relation.
 void addRelationshipRule(Relation& relation, IRelationshipRule& rule);
-// Throws E_INVALIDARG unless the relationship class has a rule with this id.
+// Deletes the stored rule that has this rule's id. Throws E_INVALIDARG if there is none, or if the rule belongs to
+// another relationship class.
 void deleteRelationshipRule(Relation& relation, IRule& rule);
 
 }  // namespace vorn::storage

@@ -188,7 +188,7 @@ int64_t RowWriter::insert(const RowValues& values, std::optional<int64_t> id, st
       if (i == table_->key && reusesIds())
         value = fmt::format(
             "coalesce({}, (SELECT iif(seq < (SELECT max({}) FROM {}), NULL, seq + 1) FROM sqlite_sequence WHERE name = "
-            "?{} AND seq < {}))",  // earlier versions could raise it above the largest rowid
+            "?{} AND seq < {}))",  // at the end of the sequence, SQLite chooses the id
             value, kRowId, table_->sqlName, count + 1, INT64_MAX);
       addToSqlList(parameters, value);
     }

@@ -66,7 +66,7 @@ class RowWriter {
   void checkShapeType(IGeometry& shape) const;
   void bindMeasure(Statement& statement, int parameter, int field);
   std::vector<int> fieldsToWrite(const RowValues& values, UpdateOptions options) const;
-  // Whether SQLite would give the ObjectID of a deleted row to a new one.
+  // Whether SQLite may give the ObjectID of a deleted row to a new one.
   bool reusesIds() const noexcept { return table_->id < 0 && table_->key >= 0; }
   // Call before rows with ids up to `highest` are deleted, so that `insert` does not use them again.
   void withholdIds(int64_t highest = INT64_MAX);

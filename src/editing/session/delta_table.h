@@ -88,7 +88,7 @@ class DeltaTable {
   bool tryToLock();
   bool isLocked() const noexcept { return isLocked_; }
   void unlock() noexcept;
-  // Takes over the lock.
+  // Closes the earlier object and takes over its lock, and what it knows of the fields if they are the same.
   void continueFrom(DeltaTable& earlier) noexcept;
 
   // Whether the table of this name in the same workspace has pending edits.

@@ -86,7 +86,7 @@ Ref<IRow> EditSearchCursor::nextStored() {
         continue;
       }
       // The record was removed meanwhile. The row may not match as it is now.
-      if (!fetchRow(*searchRemaining(selections::idSetOf(std::vector{id}).get()), row)) continue;
+      if (!fetchRow(*searchRemaining(selections::idSetOf({&id, 1}).get()), row)) continue;
       returnedRecords_.add(id);
     }
     const Ref<IRow> record = mayHaveRecord && edits_->delta().open() ? edits_->findRecord(id) : nullptr;

@@ -199,8 +199,8 @@ Ref<ISet> FeatureEdit::extractRowsOfClass(ISet& rows) {
     compared = std::move(table);
     if (!isOwn) continue;
     if (Feature* const row = implementationOfRow(member.get())) {
-      const HRESULT found = keepingErrorInfo([&] { return row->requireNotDeleted(); });
-      if (found != error::FeatureDeleted && found != error::RowNotFound) check(found);
+      const HRESULT result = keepingErrorInfo([&] { return row->requireNotDeleted(); });
+      if (result != error::FeatureDeleted && result != error::RowNotFound) check(result);
     }
     const auto setup = query<IRowSetup>(member);
     if (!setup || !ask(*setup, &IRowSetup::get_IsDeleted)) check(found->Add(member.get()));

@@ -130,7 +130,7 @@ class ShapeChanges : public FeatureEntry<ShapeChanges, IFeatureChanges, IFeature
   void lend() noexcept;
   // If a caller has changed the lent shape in place, or wants the row's shape, makes the lent one that again. The loan
   // also ends when another row takes the shape, or when the row's copy is changed.
-  void takeBackLent(RowValueSlot& slot, bool isWanted = false) noexcept;
+  void takeBackLent(RowValueSlot& slot, bool isWanted) noexcept;
   // Takes a stored shape over. If it returns true, the feature's own shape has got the coordinates, so that later
   // changes by callers who hold it still change the feature. Otherwise the stored shape must replace it.
   bool assignOwn(const VARIANT& stored) noexcept;

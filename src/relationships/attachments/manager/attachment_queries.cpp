@@ -25,14 +25,13 @@ namespace {
 
 Ref<ICursor> searchParents(ITable& owner, IStringArray& globalIds, const Ref<IQueryFilter>& filter) {
   if (!ask(globalIds, &IStringArray::get_Count)) return searchTable(owner, filter, VARIANT_TRUE);
-  Ref<IStringArray> braced;
-  Ref<IBatchedInQueryCursorImpl> batches;
-  check(create(CLSID_StringArray, braced));
-  check(create(CLSID_BatchedInQueryCursorImpl, batches));
+  std::vector<BString> braced;
   for (const std::u16string& each : stringsOf(&globalIds))
-    check(braced->Add(BString(GDBReplicationUtil::EnsureGuidBraces(each))));
-  check(
-      batches->SetupWithFilter(&owner, braced.get(), globalIdFieldOf(owner), VARIANT_TRUE, VARIANT_TRUE, filter.get()));
+    braced.emplace_back(GDBReplicationUtil::EnsureGuidBraces(each));
+  Ref<IBatchedInQueryCursorImpl> batches;
+  check(create(CLSID_BatchedInQueryCursorImpl, batches));
+  check(batches->SetupWithFilter(&owner, stringArrayOf(braced).get(), globalIdFieldOf(owner), VARIANT_TRUE,
+                                 VARIANT_TRUE, filter.get()));
   return query<ICursor>(batches);
 }
 
