@@ -12,6 +12,7 @@
 #include <vorn/persistence.h>
 #include <vorn/schema.h>
 
+#include "core/schema/shared_fields.h"
 #include "framework/text/text.h"
 #include "pairs.h"
 
@@ -52,7 +53,7 @@ const std::vector<BString>& askedNames() {
 }
 
 void findOurs(benchmark::State& state) {
-  const auto fields = makeFields();
+  const auto fields = withFixedList(makeFields());  // as those of a table are
   for (auto _ : state)
     for (const BString& name : askedNames()) {
       int32_t index = -1;

@@ -67,6 +67,18 @@ TEST(FieldsTest, AFieldIsFoundByItsNewNameToo) {
   EXPECT_EQ(index, 1);
 }
 
+TEST(FieldsTest, AFieldComesBeforeOneThatHadItsNameEarlier) {
+  const auto fields = fieldsNamed({u"A", u"B"});
+  EXPECT_EQ(find(fields, u"A"), 0);
+  for (const auto& [index, name] : {std::pair{0, u"B"}, {1, u"A"}}) {
+    Ref<IField> field;
+    ASSERT_EQ(fields->get_Field(index, field.out()), S_OK);
+    ASSERT_EQ(query<IFieldEdit>(field)->put_Name(BString(name)), S_OK);
+  }
+  EXPECT_EQ(find(fields, u"A"), 1);
+  EXPECT_EQ(find(fields, u"b"), 0);
+}
+
 TEST(FieldsTest, FindsQualifiedNamesWithTheSqlSyntax) {
   const stored::Folder folder;
   const auto syntax = query<ISQLSyntax>(stored::newWorkspace(folder.file()));

@@ -20,6 +20,11 @@ auto withNameOf(IField* field, Use&& use) {
   return use(withoutQuotes(name.view()));
 }
 
+bool isNamed(IField* field, std::u16string_view name) {
+  return field &&
+         withNameOf(field, [&](std::u16string_view each) { return MerivalUtil::CompareFoldCase2(each, name) == 0; });
+}
+
 // Returns the column part of a qualified name, or the whole name if it cannot be parsed.
 std::u16string columnPart(ISQLSyntax& syntax, BSTR name) {
   BString database, owner, table, column;
@@ -59,14 +64,11 @@ HRESULT FieldSet::FindField(BSTR name, int32_t* index) noexcept {
       names_ = std::move(names);
     }
     *index = names_.find(key);
-    if (*index >= 0) return;
-    // The field may have been renamed since the index was built, or may match only with full case folding.
-    for (int32_t i = 0; i < std::ssize(fields_) && *index < 0; ++i)
-      if (fields_[i] && withNameOf(fields_[i].get(), [&](std::u16string_view each) {
-            return MerivalUtil::CompareFoldCase2(each, key) == 0;
-          }))
-        *index = i;
-    if (*index >= 0) names_.add(key, *index);
+    // A field that is not fixed may have been renamed since the index was built. Other names match only with full case
+    // folding.
+    if (*index >= 0 && (isFixed_ || isNamed(fields_[*index].get(), key))) return;
+    const auto found = std::ranges::find_if(fields_, [&](const auto& field) { return isNamed(field.get(), key); });
+    if (found != fields_.end()) names_.put(key, *index = static_cast<int32_t>(found - fields_.begin()));
   });
 }
 

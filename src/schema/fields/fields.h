@@ -60,6 +60,9 @@ class FieldSet final
       return found == positions_.end() ? -1 : found->second;
     }
     void add(std::u16string_view name, int32_t position) { positions_.emplace(name, position); }
+    void put(std::u16string_view name, int32_t position) {
+      positions_.insert_or_assign(std::u16string(name), position);
+    }
     void clear() noexcept { positions_.clear(); }
     bool empty() const noexcept { return positions_.empty(); }
 
