@@ -15,11 +15,7 @@
 namespace vorn {
 namespace {
 
-constexpr bool isRealOrDate(VARTYPE type) { return type == VT_R4 || type == VT_R8 || type == VT_DATE; }
-
-int64_t wholeNumber(const VARIANT& code) {
-  return code.vt == VT_I2 ? code.iVal : code.vt == VT_I4 ? code.lVal : code.llVal;
-}
+int64_t wholeNumber(const VARIANT& code) { return *wholeNumberOf(code); }
 double realNumber(const VARIANT& code) { return code.vt == VT_R4 ? code.fltVal : code.dblVal; }
 
 // False if converting `value` to the integer `code` rounded it: 5.4 must not match the code 5.

@@ -24,6 +24,8 @@ inline constexpr NamedValue kSplitPolicyNames[] = {{vornSPTGeometryRatio, u"vorn
                                                    {vornSPTDuplicate, u"vornSPTDuplicate"},
                                                    {vornSPTDefaultValue, u"vornSPTDefaultValue"}};
 
+constexpr bool isRealOrDate(VARTYPE type) { return type == VT_R4 || type == VT_R8 || type == VT_DATE; }
+
 // A domain's schema lock. An exclusive lock covers every class that uses the domain; if one class
 // cannot be locked, none stays locked.
 class DomainLock {

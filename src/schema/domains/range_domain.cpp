@@ -10,28 +10,11 @@
 #include "platform/values/variant.h"
 
 namespace vorn {
-// Returns false if the value is neither a number nor a date.
+
+// Returns false for a value of a type that no numeric or date field has.
 bool RangeDomain::numberOf(const VARIANT& value, Number& number) noexcept {
-  switch (value.vt) {
-    case VT_I2:
-      number = value.iVal;
-      return true;
-    case VT_I4:
-      number = value.lVal;
-      return true;
-    case VT_I8:
-      number = value.llVal;
-      return true;
-    case VT_R4:
-      number = value.fltVal;
-      return true;
-    case VT_R8:
-    case VT_DATE:
-      number = value.dblVal;
-      return true;
-    default:
-      return false;
-  }
+  return (isWhole(value.vt) || isRealOrDate(value.vt)) &&
+         withNumberOrDate(value, value.vt, [&](auto held) { number = held; });
 }
 
 // A bound is a double, unless only a 64-bit integer is exact. The 16-bit integer 0 represents an unset one.
