@@ -4,6 +4,7 @@
 #include "framework/cloning/cloning.h"
 #include "item_info/items.h"
 #include "platform/system/locale.h"
+#include "support/failing_calls.h"
 
 namespace vorn::item_test {
 namespace {
@@ -168,6 +169,29 @@ TEST(ItemInfoTest, EachOtherFormKeepsItsMembers) {
   ASSERT_EQ(fromFile.impl->LoadItemInformationFile(path), S_OK);
   EXPECT_EQ(differences(item, fromFile), notShared);
   EXPECT_EQ(textOf(*fromFile.info, &IItemInfo2::get_SpatialReferenceText), "WGS 84");
+}
+
+TEST(ItemInfoTest, AReadThatRunsOutOfMemoryChangesNothing) {
+  const Item source;
+  for (const auto put : {&IItemInfo2::put_Name, &IItemInfo2::put_Description, &IItemInfo2::put_Url})
+    check((source.info.get()->*put)(u"too long to be stored without memory of its own"_bstr));
+  const Record record(source);
+  const auto json = ask(*source.impl, &IItemInfoImpl::WriteToJSON);
+  const BString text = wide(source.text());
+  const std::function<HRESULT(IItemInfoImpl&)> reads[] = {
+      [&](IItemInfoImpl& item) { return item.SetFromRecord(&record); },
+      [&](IItemInfoImpl& item) { return item.ReadFromJSON(json.get()); },
+      [&](IItemInfoImpl& item) { return item.LoadItemInformationXml(text, VARIANT_TRUE); }};
+  for (const auto& read : reads) {
+    const Item item = fullItem();
+    HRESULT result = E_OUTOFMEMORY;
+    for (int32_t allowed = 0; result == E_OUTOFMEMORY; ++allowed) {
+      ASSERT_EQ(differences(fullItem(), item), "") << allowed;
+      const FailingCalls memory(Resource::Memory, allowed);
+      result = read(*item.impl);
+    }
+    EXPECT_EQ(result, S_OK);
+  }
 }
 
 TEST(ItemInfoTest, WritesItsKeysInOrder) {

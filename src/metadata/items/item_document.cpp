@@ -194,8 +194,9 @@ std::u16string readDocument(Members& item, IXMLStream& document) {
   ItemReader(document).read(content);
   restoreObjects(content);
   restoreWholeObjects(content);
-  takeMembers(item, content);
-  return content.thumbnailReference;
+  std::u16string thumbnailReference = content.thumbnailReference;
+  takeMembers(item, std::move(content));
+  return thumbnailReference;
 }
 
 }  // namespace vorn::items

@@ -107,7 +107,7 @@ void readJson(Members& item, IJSONObject& json) {
                           [&](Ref<IStringArray>& member) { member = stringsIn(arrayAt(json, row.key)); },
                           [&](Ref<IEnvelope>& member) { setBounds(member, boundsIn(arrayAt(json, row.key))); }});
   if (content.snippet.empty()) content.snippet = content.summary;
-  takeMembers(item, content);
+  takeMembers(item, std::move(content));
 }
 
 }  // namespace vorn::items

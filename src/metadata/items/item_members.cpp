@@ -157,10 +157,10 @@ Exchange exchangeOf(const Members& item) {
   return copy;
 }
 
-void takeMembers(Members& item, const Exchange& content) {
+void takeMembers(Members& item, Exchange&& content) {
   if (content.thumbnail && !content.thumbnailReference.empty())
     check(content.thumbnail->put_URL(BString(content.thumbnailReference)));
-  item = content;
+  item = std::move(content);  // copying could fail halfway
 }
 
 bool canListAllProperties(const Members& item) {

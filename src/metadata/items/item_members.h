@@ -159,8 +159,8 @@ void setBounds(Ref<IEnvelope>& extent, const WKSEnvelope& bounds);
 
 // Copies the item, and fills in its summary and its thumbnail's URL.
 Exchange exchangeOf(const Members& item);
-// Copies the members back. If the item has a thumbnail, a reference that is not empty becomes its URL.
-void takeMembers(Members& item, const Exchange& content);
+// Moves the members back. If the item has a thumbnail, a reference that is not empty becomes its URL.
+void takeMembers(Members& item, Exchange&& content);
 // Convert the spatial reference and the properties to and from their strings. Empty or invalid strings are ignored.
 void describeObjects(Exchange& item);
 void restoreObjects(Exchange& item);

@@ -54,7 +54,7 @@ void readRecord(Members& item, const ItemInfoRecord& record) {
   if (record.xmin != 0 || record.ymin != 0 || record.xmax != 0 || record.ymax != 0)
     setBounds(content.extent, {record.xmin, record.ymin, record.xmax, record.ymax});
   restoreObjects(content);
-  item = content;
+  item = std::move(content);
 }
 
 }  // namespace vorn::items
