@@ -112,6 +112,7 @@ class Table final
   // The values to write: all that are set, or only those that have changed since the row was read.
   std::vector<Assignment> assignments(IRowBuffer& row, bool onlyChanged) const;
   void update(IRow& row, int64_t id);
+  void write(IRow& row);  // inserts or updates it; `created_` stays as it is, because this may be rolled back
   Ref<IRow> newRow(std::vector<Variant> values);
   Ref<ICursor> open(IQueryFilter* filter, bool canWrite);
 

@@ -4,7 +4,9 @@
 //   postgres SETTINGS FOLDER   takes the tour. SETTINGS are those of libpq, such as "host=db.example.org dbname=town".
 //   postgres open FILE         opens the table whose name the tour has saved, in a process of its own
 #include <vorn/bulk_load.h>
+#include <vorn/collections.h>
 #include <vorn/dataset_names.h>
+#include <vorn/errors.h>
 #include <vorn/joined_tables.h>
 #include <vorn/memory_relationships.h>
 #include <vorn/persistence.h>
@@ -160,6 +162,21 @@ static std::string takeTour(const Ref<ITable>& trees, const Ref<ITable>& parks, 
   check(edit->UndoEditOperation());
   check(edit->StopEditing(VARIANT_TRUE));
   report += listSorted("After the edits:", trees);
+
+  // Rows that are written together: if one fails, none is stored, and the others can be written again.
+  Ref<IRow> added, gone;
+  check(trees->CreateRow(added.out()));
+  const Variant species(u"elm");
+  check(added->put_Value(host::indexOf(trees, u"species"), &species));
+  check(trees->GetRow(2, gone.out()));
+  check(trees->DeleteSearchedRows(where(u"objectid = 2").get()));
+  const auto set = make<ISet>(CLSID_Set);
+  check(set->Add(added.get()));
+  check(set->Add(gone.get()));
+  expect(as<ITableWrite>(trees)->WriteSet(set.get()) == error::RowNotFound, "A deleted row was written.");
+  check(set->Remove(gone.get()));
+  check(as<ITableWrite>(trees)->WriteSet(set.get()));
+  report += listSorted("After a set was written:", trees);
 
   // Copies the table into a new SQLite file.
   const auto exported = town::newWorkspace((folder + "/export.db").c_str());

@@ -121,12 +121,18 @@ bool Table::has(IRow& row) const {
   return connection_->run("SELECT 1 FROM " + quoteName(name_) + " WHERE objectid = $1", {{id}}).count() > 0;
 }
 
+void Table::write(IRow& row) {
+  const int64_t id = idOf(row);
+  if (created_.contains(id))
+    insert(row, id);
+  else
+    update(row, id);
+}
+
 HRESULT Table::WriteRow(IRow* row) noexcept {
   return attempt([&] {
-    const int64_t id = idOf(*row);
-    if (!created_.contains(id)) return update(*row, id);
-    insert(*row, id);
-    created_.erase(id);
+    write(*row);
+    created_.erase(idOf(*row));
   });
 }
 HRESULT Table::DeleteRow(IRow* row) noexcept {
@@ -134,8 +140,11 @@ HRESULT Table::DeleteRow(IRow* row) noexcept {
 }
 HRESULT Table::WriteSet(ISet* rows) noexcept {
   return attempt([&] {
-    connection_->changeAll([&] { forEach(*rows, [&](IRow& row) { check(WriteRow(&row)); }); });
-    forEach(*rows, [](IRow& row) { check(query<IRowImpl>(&row)->OnStored()); });
+    connection_->changeAll([&] { forEach(*rows, [&](IRow& row) { write(row); }); });
+    forEach(*rows, [&](IRow& row) {
+      created_.erase(idOf(row));
+      check(query<IRowImpl>(&row)->OnStored());
+    });
   });
 }
 HRESULT Table::DeleteSet(ISet* rows) noexcept {
