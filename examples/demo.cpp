@@ -10,7 +10,7 @@
 #include <vorn/workspace.h>
 
 #include "console.h"
-#include "host.h"
+#include "town.h"
 
 using namespace vorn;
 using console::say, console::title;
@@ -51,38 +51,18 @@ static Ref<IDomain> heightDomain() {
   return domain;
 }
 
-static Ref<IFieldEdit> newField(const char16_t* name, vornFieldType type, const Ref<IDomain>& domain = {}) {
-  const auto field = make<IFieldEdit>(CLSID_Field);
-  check(field->put_Name(BString(name)));
-  check(field->put_Type(type));
-  if (type == vornFieldTypeString) check(field->put_Length(10));
+static Ref<IFieldEdit> newField(const char16_t* name, vornFieldType type, const Ref<IDomain>& domain) {
+  const auto field = town::newField(name, type);
   check(field->putref_Domain(domain.get()));
   return field;
 }
 
-static Ref<IFieldEdit> newShapeField() {
-  constexpr int32_t kUtmZone32 = 32632;
-  Ref<ISpatialReference> reference;
-  check(make<ISpatialReferenceMaker>(CLSID_SpatialReferenceFactory)->CreateFromCode(kUtmZone32, reference.out()));
-  const auto definition = make<IGeometryDefEdit>(CLSID_GeometryDef);
-  check(definition->put_GeometryType(vornGeometryPoint));
-  check(definition->putref_SpatialReference(reference.get()));
-  const auto field = newField(u"Shape", vornFieldTypeGeometry);
-  check(field->putref_GeometryDef(definition.get()));
-  return field;
-}
-
 static Ref<IFeatureClass> createTrees(const Ref<IWorkspace>& workspace) {
-  const auto fields = make<IFieldsEdit>(CLSID_Fields);
-  for (const auto& field :
-       {newField(u"OBJECTID", vornFieldTypeOID), newShapeField(), newField(u"Kind", vornFieldTypeInteger),
-        newField(u"Species", vornFieldTypeString, speciesDomain()),
-        newField(u"Height", vornFieldTypeDouble, heightDomain()), newField(u"Planted", vornFieldTypeDate)})
-    check(fields->AddField(field.get()));
-
-  Ref<IFeatureClass> trees;
-  check(as<IWorkspaceOpen>(workspace)->CreateFeatureClass(BString(u"Trees"), fields.get(), nullptr, nullptr,
-                                                          kSimpleFeatureType, BString(u"Shape"), nullptr, trees.out()));
+  const auto trees = as<IFeatureClass>(town::newTable(
+      workspace, u"Trees",
+      {town::newShapeField(vornGeometryPoint), town::newField(u"Kind", vornFieldTypeInteger),
+       newField(u"Species", vornFieldTypeString, speciesDomain()),
+       newField(u"Height", vornFieldTypeDouble, heightDomain()), town::newField(u"Planted", vornFieldTypeDate)}));
 
   const auto kinds = as<IClassSubtypes>(trees);
   check(kinds->put_SubtypeFieldName(BString(u"Kind")));
@@ -91,7 +71,7 @@ static Ref<IFeatureClass> createTrees(const Ref<IWorkspace>& workspace) {
   check(kinds->put_DefaultSubtypeCode(StreetTree));
 
   const auto indexed = make<IFieldsEdit>(CLSID_Fields);
-  check(indexed->AddField(newField(u"Species", vornFieldTypeString).get()));
+  check(indexed->AddField(town::newField(u"Species", vornFieldTypeString).get()));
   const auto index = make<IIndexEdit>(CLSID_Index);
   check(index->put_Name(BString(u"TreesBySpecies")));
   check(index->putref_Fields(indexed.get()));
@@ -190,13 +170,9 @@ static void show(const Ref<IFeatureClass>& trees, const std::string& question, c
 
 // Creates a table of the regions that the species come from, and reads it together with the trees.
 static void showOrigins(const Ref<IWorkspace>& workspace, const Ref<IFeatureClass>& trees) {
-  const auto fields = make<IFieldsEdit>(CLSID_Fields);
-  for (const auto& field : {newField(u"OBJECTID", vornFieldTypeOID), newField(u"Code", vornFieldTypeString),
-                            newField(u"Region", vornFieldTypeString)})
-    check(fields->AddField(field.get()));
-  Ref<ITable> origins;
-  check(as<IWorkspaceOpen>(workspace)->CreateTable(BString(u"Origins"), fields.get(), nullptr, nullptr, nullptr,
-                                                   origins.out()));
+  const auto origins =
+      town::newTable(workspace, u"Origins",
+                     {town::newField(u"Code", vornFieldTypeString), town::newField(u"Region", vornFieldTypeString)});
   check(workspace->ExecuteSQL(
       BString(u"INSERT INTO Origins (Code, Region) VALUES ('ACPL', 'Europe'), "
               u"('AEHI', 'Balkans'), ('QURO', 'Europe'), ('TICO', 'Europe'), ('GIBI', 'China')")));
@@ -314,15 +290,8 @@ static void showErrors(const Ref<IFeatureClass>& trees) {
 }
 
 int main(int argumentCount, char** arguments) {
-  const std::filesystem::path path = std::filesystem::absolute(argumentCount > 1 ? arguments[1] : "trees.db");
-  for (const char* part : {"", "-wal", "-shm"}) std::filesystem::remove(path.string() + part);
-
-  Ref<IWorkspace> workspace;
-  const auto factory = make<IWorkspaceFactory>(CLSID_LocalWorkspaceFactory);
-  check(factory->Create(BString(path.parent_path().u16string()), BString(path.filename().u16string()), nullptr, 0,
-                        nullptr));
-  check(factory->OpenFromFile(BString(path.u16string()), 0, workspace.out()));
-
+  const std::string path = std::filesystem::absolute(argumentCount > 1 ? arguments[1] : "trees.db").string();
+  const auto workspace = town::newWorkspace(path.c_str());
   const auto trees = createTrees(workspace);
   title("Planting 10000 trees");
   plant(trees, 10000);
@@ -336,5 +305,5 @@ int main(int argumentCount, char** arguments) {
   showErrors(trees);
 
   title("The database is an ordinary SQLite file");
-  say("  sqlite3 " + path.string() + " \"SELECT Species, count(*), max(Height) FROM Trees GROUP BY Species\"");
+  say("  sqlite3 " + path + " \"SELECT Species, count(*), max(Height) FROM Trees GROUP BY Species\"");
 }

@@ -198,8 +198,9 @@ static Ref<IFeatureClass> createClass(const Ref<IWorkspace>& workspace, const Co
   check(checker->putref_ValidateWorkspace(workspace.get()));
   check(checker->Validate(as<IFields>(fields).get(), errors.out(), accepted.out()));
   Ref<IFeatureClass> created;
-  check(as<IWorkspaceOpen>(workspace)->CreateFeatureClass(BString(u"Features"), accepted.get(), nullptr, nullptr, 1,
-                                                          BString(u"Geometry"), nullptr, created.out()));
+  check(as<IWorkspaceOpen>(workspace)->CreateFeatureClass(BString(u"Features"), accepted.get(), nullptr, nullptr,
+                                                          kSimpleFeatureType, BString(u"Geometry"), nullptr,
+                                                          created.out()));
   return created;
 }
 
@@ -325,7 +326,6 @@ static void write(const Ref<IFeatureClass>& features, const std::string& path) {
 }
 
 int main(int argumentCount, char** arguments) {
-  const auto workspace = town::newWorkspace("build/geojson.db");
   host::expect(argumentCount == 1 || argumentCount == 3, "Usage: geojson FILE.geojson COPY.geojson");
   std::string source = "build/parks.geojson", copy = "build/copy.geojson";
   if (argumentCount == 3)
@@ -333,7 +333,7 @@ int main(int argumentCount, char** arguments) {
   else
     std::ofstream(source) << kParks;
 
-  write(import(source, workspace), copy);
+  write(import(source, town::newWorkspace("build/geojson.db")), copy);
 
   Contents original, copied;
   readFeatures(source, [&](const auto& feature) { original.add(feature); });
