@@ -1,7 +1,6 @@
 // Builds the stream form and the XML form of an item from the member table.
 #include <array>
 
-#include "framework/text/text.h"
 #include "framework/text/value_text.h"
 #include "metadata/items/item_forms.h"
 #include "platform/overloaded.h"

@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <unordered_map>
 
+#include <vorn/errors.h>
+
 #include "framework/text/utf8.h"
 #include "messages/contingent_value_buffer.pb.h"
 #include "platform/overloaded.h"

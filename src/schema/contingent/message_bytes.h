@@ -7,7 +7,6 @@
 
 #include <vorn/streams.h>
 
-#include "core/errors.h"
 #include "platform/answer.h"
 
 namespace vorn {

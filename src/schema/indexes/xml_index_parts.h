@@ -7,7 +7,6 @@
 #include "core/persistence/document_form.h"
 #include "core/persistence/stream_form.h"
 #include "framework/cloning/cloning.h"
-#include "framework/text/text.h"
 #include "resources/texts.h"
 #include "schema/gp_value.h"
 
