@@ -7,7 +7,7 @@
 
 #include <vorn/dataset_names.h>
 
-#include "names/enumerators/schema_readers.h"
+#include "core/workspace/schema_readers.h"
 
 namespace vorn::listing {
 
