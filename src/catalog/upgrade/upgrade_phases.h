@@ -87,7 +87,6 @@ class UpgradePhases {
   }
   // `notRelated` is the text that is logged on a failure, with this value.
   void relate(const Link& link, uint32_t notRelated, std::u16string_view value = {});
-  std::vector<Ref<IWorkspaceExtension>> extensions(VARIANT_BOOL filter) const;
 
   UpgradeContext& context_;
   UpgradeLog& log_;
