@@ -7,7 +7,6 @@
 #include <vorn/errors.h>
 #include <vorn/spatial_reference.h>
 
-#include "catalog/values/item_columns.h"
 #include "core/catalog/catalog_tables.h"
 #include "core/relationships/relationship_ends.h"
 #include "core/schema/field_lookup.h"

@@ -13,7 +13,6 @@
 
 #include <vorn/class_membership.h>
 #include <vorn/containers.h>
-#include <vorn/workspace_extensions.h>
 
 #include "catalog/upgrade/upgrade_context.h"
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include <vorn/names.h>
 #include <vorn/query.h>
 #include <vorn/workspace_name.h>
 

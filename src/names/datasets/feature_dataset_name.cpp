@@ -3,7 +3,6 @@
 #include <vorn/containers.h>
 #include <vorn/dataset_name_details.h>
 #include <vorn/enumerators.h>
-#include <vorn/errors.h>
 #include <vorn/workspace_extensions.h>
 
 #include "core/workspace/workspaces.h"
