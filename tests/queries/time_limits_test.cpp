@@ -45,6 +45,7 @@ TEST_F(TimeLimits, ApplyToWhatWasLoaded) {
   const auto name = create<IQueryName2>(CLSID_TableQueryName);
   check(query<IDatasetName>(name)->put_Name(BString(u"Found")));
   check(query<IDatasetName>(name)->putref_WorkspaceName(workspaceName().get()));
+  EXPECT_EQ(timeLimitOf(ask(*name, &IQueryName::get_QueryDef).get()), 0) << "a host may write the query into it";
   check(name->putref_QueryDef(define({u"Lands", u"Name"}).get()));
   EXPECT_EQ(timeLimitOf(ask(*name, &IQueryName::get_QueryDef).get()), 0);
   const auto loaded = query<IQueryName2>(throughStream(name.get()));

@@ -13,6 +13,7 @@
 #include "core/names/dataset_name.h"
 #include "core/relationships/relationship_ends.h"
 #include "core/schema/field_lookup.h"
+#include "core/workspace/schema_readers.h"
 #include "core/workspace/system_tables.h"
 #include "core/workspace/workspaces.h"
 #include "framework/text/utf8.h"
@@ -24,17 +25,14 @@ namespace {
 constexpr std::u16string_view kSystemTablePrefix = u"GDB_";
 
 Ref<ITable> openObjectClasses(IWorkspace* workspace) {
-  BString name;
-  check(queryOrThrow<IWorkspaceTableNaming>(workspace)->GetSystemTableName(BString(c_tnObjectClasses), name.out()));
-  return openTableIn(workspace, name);
+  return openTableIn(
+      workspace, schema_readers::systemTableName(*queryOrThrow<IWorkspaceTableNaming>(workspace), c_tnObjectClasses));
 }
 
 // The item of a class has the id of the class.
 HRESULT nameOfItem(IWorkspace* workspace, int32_t id, BString& name) {
-  const auto catalog = queryOrThrow<ICatalogSearch>(
-      ask(*queryOrThrow<IWorkspaceCatalog>(workspace), &IWorkspaceCatalog::GetCatalogDataset));
   Ref<ICatalogItem> item;
-  const HRESULT result = catalog->GetItemByObjectID(id, item.out());
+  const HRESULT result = schema_readers::openCatalog(workspace)->GetItemByObjectID(id, item.out());
   if (result == error::ItemNotFound) {
     check(SetErrorInfo(0, nullptr));
     return S_FALSE;

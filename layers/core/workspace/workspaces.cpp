@@ -6,6 +6,7 @@
 #include <vorn/edit_sessions.h>
 #include <vorn/errors.h>
 #include <vorn/virtual_tables.h>
+#include <vorn/workspace_extensions.h>
 
 #include "core/sql/sql.h"
 #include "framework/text/text.h"
@@ -221,6 +222,16 @@ HRESULT MerivalUtil::GetEditorTrackingFieldNames(IDataset* table, EditorTracking
                                           fields.editDate.out()));
   fields.isOn = true;
   return S_OK;
+}
+
+std::vector<Ref<IWorkspaceExtension>> GDBReplicationUtil::GetWorkspaceExtensions(IUnknown* workspace) {
+  std::vector<Ref<IWorkspaceExtension>> extensions;
+  const auto manager = query<IWorkspaceExtensionManager>(workspace);
+  int32_t count = 0;
+  if (manager) check(manager->get_ExtensionCount(VARIANT_TRUE, VARIANT_TRUE, &count));
+  for (int32_t i = 0; i < count; ++i)
+    check(manager->get_Extension(i, VARIANT_TRUE, VARIANT_TRUE, extensions.emplace_back().out()));
+  return extensions;
 }
 
 }  // namespace vorn

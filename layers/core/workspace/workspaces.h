@@ -2,11 +2,14 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include <vorn/ref.h>
 #include <vorn/workspace.h>
 
 namespace vorn {
+struct IWorkspaceExtension;
+
 // Returns null if the table is null or not a dataset. Throws on a failure.
 Ref<IWorkspace> workspaceOfTable(IUnknown* table);
 // Throws error::TableNotFound if there is no such table.
@@ -64,3 +67,10 @@ struct EditorTrackingFields {
 HRESULT GetEditorTrackingFieldNames(IDataset* table, EditorTrackingFields& fields) noexcept;
 
 }  // namespace vorn::MerivalUtil
+
+namespace vorn::GDBReplicationUtil {
+
+// Returns nothing for a workspace without extensions. Throws on a failure.
+std::vector<Ref<IWorkspaceExtension>> GetWorkspaceExtensions(IUnknown* workspace);
+
+}  // namespace vorn::GDBReplicationUtil

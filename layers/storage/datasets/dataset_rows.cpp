@@ -50,7 +50,8 @@ void requireFreeName(Connection& connection, std::u16string_view name) {
   if (isNameTaken(connection, name)) throw Failure(error::DatasetExists, std::u16string(name));
 }
 
-// The columns that readClass reads, for the row `class` of vorn_ObjectClasses.
+// The columns that readClass reads, for the row `class` of vorn_ObjectClasses. The name of a private class contains the
+// id of its topology, so the others are not searched: there may be many classes and many topologies.
 const std::string& classColumns() {
   static const std::string columns = [] {
     std::string names;
@@ -60,9 +61,9 @@ const std::string& classColumns() {
     return fmt::format(
         "class.ID, class.DatasetID, ShapeField, FeatureType, GeometryType, "
         "(SELECT TopologyID FROM vorn_TopoClasses WHERE ClassID = class.ID), GeomNetworkID, "
-        "(SELECT owner.ID FROM vorn_Topologies AS owner WHERE owner.DatasetID = class.DatasetID AND class.Name IN "
-        "({}))",
-        names);
+        "(SELECT owner.ID FROM vorn_Topologies AS owner WHERE owner.ID = CAST(substr(class.Name, {}) AS INTEGER) AND "
+        "owner.DatasetID = class.DatasetID AND class.Name IN ({}))",
+        std::size(c_TopologyNamePrefix), names);
   }();
   return columns;
 }

@@ -1,9 +1,6 @@
 #include "storage/datasets/feature_dataset.h"
 
-#include <algorithm>
-
 #include "framework/cloning/cloning.h"
-#include "framework/text/text.h"
 #include "platform/or_throw.h"
 #include "storage/datasets/listings.h"
 #include "storage/schema/object_bytes.h"
@@ -64,19 +61,19 @@ HRESULT FeatureDataset::get_Subsets(IEnumDataset** subsets) noexcept {
   return produce<IDataset>(subsets, [&] { return containedDatasets(workspace(), currentRow()); });
 }
 
-std::vector<std::u16string> FeatureDataset::privateClassNames() {
-  std::vector<std::u16string> names;
-  for (ListedClass& listed : listClasses(connection(), currentRow().id))
-    if (listed.isPrivate()) names.push_back(std::move(listed.name));
-  return names;
-}
 HRESULT FeatureDataset::get_PrivateClassNames(IEnumBSTR** names) noexcept {
-  return produce<IPrivateClassContainer>(names, [&] { return make<EnumBSTR, IEnumBSTR>(privateClassNames()); });
+  return produce<IPrivateClassContainer>(names, [&] {
+    std::vector<std::u16string> found;
+    for (ListedClass& listed : listClasses(connection(), currentRow().id))
+      if (listed.isPrivate()) found.push_back(std::move(listed.name));
+    return make<EnumBSTR, IEnumBSTR>(std::move(found));
+  });
 }
 HRESULT FeatureDataset::IsPrivateClass(BSTR name, VARIANT_BOOL* isPrivate) noexcept {
   return produce<IPrivateClassContainer>(isPrivate, [&] {
-    return std::ranges::any_of(privateClassNames(),
-                               [&](const auto& each) { return FoldCaseEqual()(each, view(name)); });
+    const int32_t container = currentRow().id;
+    const auto found = findClass(connection(), idOfClass(connection(), view(name)));
+    return found && found->container == container && found->isPrivate();
   });
 }
 

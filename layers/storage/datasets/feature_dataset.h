@@ -36,7 +36,6 @@ class FeatureDataset final
  private:
   bool isMember(const ListedClass& listed) const noexcept override { return !listed.isPrivate(); }
   void removeRows() override;
-  std::vector<std::u16string> privateClassNames();
   Ref<IDataset> openContained(const DatasetKind& kind, int32_t index);
   Ref<IDataset> openContained(const DatasetKind& kind, BSTR name);
 };

@@ -121,8 +121,9 @@ CatalogCache::Answer<std::vector<Ref<ICatalogRelationshipType>>> CatalogCache::G
 
 CatalogCache::Answer<std::vector<Ref<ICatalogItemType>>> CatalogCache::GetChildItemTypes(const Guid& parent) {
   if (!prepareTypes()) return std::nullopt;
-  auto children = listOf(itemTypes_->all());
-  std::erase_if(children, [&](const auto& type) { return ask(*type, &ICatalogItemType::get_ParentTypeID) != parent; });
+  std::vector<Ref<ICatalogItemType>> children;
+  for (const auto& [uuid, type] : itemTypes_->all())
+    if (ask(*type, &ICatalogItemType::get_ParentTypeID) == parent) children.push_back(copyOf(type));
   return children;
 }
 

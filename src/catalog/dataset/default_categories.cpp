@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "catalog/cache/catalog_change.h"
 #include "catalog/dataset/catalog_dataset.h"
 #include "catalog/values/new_values.h"

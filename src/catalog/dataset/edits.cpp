@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <iterator>
-#include <span>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -24,8 +23,6 @@
 namespace vorn::catalog {
 namespace {
 
-constexpr size_t kItemsPerStatement = 1000;
-
 bool isReplicatedDataset(const Guid& type) noexcept {
   return type == kReplicaDatasetItemType || type == kSyncDatasetItemType;
 }
@@ -45,11 +42,6 @@ std::optional<int32_t> replicationIdOf(ICatalogItem& item) {
 bool haveSameReplicationId(ICatalogItem& item, ICatalogItem& other) {
   const auto id = replicationIdOf(item);
   return id && id == replicationIdOf(other);
-}
-
-std::vector<Guid> batchAt(const std::vector<Guid>& items, size_t start) {
-  const auto batch = std::span(items).subspan(start, std::min(kItemsPerStatement, items.size() - start));
-  return {batch.begin(), batch.end()};
 }
 
 std::u16string pathIn(const BString& container, const BString& name) {
@@ -234,7 +226,7 @@ std::optional<std::u16string> CatalogEdits::pathOf(IWorkspace& workspace, ICatal
   std::vector<std::u16string> paths;
   catalog().items.read(workspace, isContainerOf(catalog(), ask(item, &ICatalogItem::get_UUID)), c_fnCatalogItemsPath,
                        [&](IRow& row) {
-                         const auto container = query<ICatalogItem>(catalog().items.valueOf(workspace, row));
+                         const auto container = catalog().items.valueOf(workspace, row);
                          paths.push_back(pathIn(ask(*container, &ICatalogItem::get_Path), name));
                        });
   if (paths.empty()) return std::nullopt;
@@ -246,7 +238,7 @@ void CatalogEdits::forEachContainment(IWorkspace& workspace, const char16_t* end
                                       const std::function<void(const Guid& container, const Guid& content)>& use) {
   catalog().relationships.read(
       workspace, isIn(end, items) + u" AND " + isContainment(catalog()), u"OriginID,DestID", [&](IRow& row) {
-        const auto link = query<ICatalogRelationship>(catalog().relationships.valueOf(workspace, row));
+        const auto link = catalog().relationships.valueOf(workspace, row);
         use(ask(*link, &ICatalogRelationship::get_OriginID), ask(*link, &ICatalogRelationship::get_DestID));
       });
 }
@@ -400,8 +392,9 @@ HRESULT CatalogEdits::DeleteItem(const Guid& uuid) noexcept {
     for (const Ref<ICatalogItem>& needed : {catalog().rootFolder(), ofWorkspace})
       if (needed && std::ranges::count(items, ask(*needed, &ICatalogItem::get_UUID)))
         throw Failure(E_INVALIDARG, u"The root folder and the item of the workspace itself cannot be deleted.");
-    for (size_t next = 0; next < items.size(); next += kItemsPerStatement) {
+    for (size_t next = 0; next < items.size();) {
       const std::vector<Guid> batch = batchAt(items, next);
+      next += batch.size();
       catalog().items.remove(change.workspace(), isIn(c_fnCatalogItemsUUID, batch));
       catalog().relationships.remove(change.workspace(), isIn(c_fnCatalogRelationshipsOriginID, batch) + u" OR " +
                                                              isIn(c_fnCatalogRelationshipsDestID, batch));

@@ -43,8 +43,7 @@ bool readFirst(CatalogState& catalog, std::u16string_view where, const char16_t*
 // Returns the first matching item, with only these columns. Null if there is none.
 Ref<ICatalogItem> firstItem(CatalogState& catalog, std::u16string_view where, const char16_t* columns) {
   Ref<ICatalogItem> item;
-  readFirst(catalog, where, columns,
-            [&](IRow& row) { item = query<ICatalogItem>(catalog.items.valueOf(*catalog.workspace(), row)); });
+  readFirst(catalog, where, columns, [&](IRow& row) { item = catalog.items.valueOf(*catalog.workspace(), row); });
   return item;
 }
 
@@ -90,20 +89,18 @@ std::vector<int64_t> joinInMemory(CatalogState& catalog, const Guid& item, vornR
   if (direction == vornFromEitherEnd)
     throw Failure(E_NOTIMPL, u"While the database is being edited, relationships are followed in one direction.");
   const bool isForward = direction == vornFromOrigin;
-  const auto relationships = catalog.relationships.select(
-      *catalog.workspace(),
-      equals(isForward ? c_fnCatalogRelationshipsOriginID : c_fnCatalogRelationshipsDestID, item) + u" AND " +
-          equals(c_fnCatalogRelationshipsType, relationshipType));
+  std::vector<Guid> related;
+  for (const auto& relationship : catalog.relationships.select(
+           *catalog.workspace(),
+           equals(isForward ? c_fnCatalogRelationshipsOriginID : c_fnCatalogRelationshipsDestID, item) + u" AND " +
+               equals(c_fnCatalogRelationshipsType, relationshipType)))
+    related.push_back(
+        ask(*relationship, isForward ? &ICatalogRelationship::get_DestID : &ICatalogRelationship::get_OriginID));
   std::vector<int64_t> ids;
-  std::vector<Guid> batch;
-  for (size_t i = 0; i < relationships.size(); ++i) {
-    ICatalogRelationship& relationship = *relationships[i];
-    batch.push_back(isForward ? ask(relationship, &ICatalogRelationship::get_DestID)
-                              : ask(relationship, &ICatalogRelationship::get_OriginID));
-    if (batch.size() < kMostIdsInList && i + 1 < relationships.size()) continue;
-    const auto found = idsOfVisibleItems(catalog, isIn(c_fnCatalogItemsUUID, batch) + u" AND " + itemCondition);
+  for (size_t next = 0; next < related.size(); next += kMostIdsInList) {
+    const std::u16string isRelated = isIn(c_fnCatalogItemsUUID, batchAt(related, next, kMostIdsInList));
+    const auto found = idsOfVisibleItems(catalog, isRelated + u" AND " + itemCondition);
     ids.insert(ids.end(), found.begin(), found.end());
-    batch.clear();
   }
   std::ranges::sort(ids);
   return ids;
@@ -306,9 +303,8 @@ HRESULT CatalogInternals::GetExtensionDatasetTypes(ILongArray** types) noexcept 
       for (const auto& type :
            catalog().itemTypes.select(*workspace, equals(c_fnCatalogItemTypesParentTypeID, kExtensionDatasetItemType)))
         itemTypes.push_back(ask(*type, &ICatalogItemType::get_UUID));
-      catalog().items.read(*workspace, isIn(c_fnCatalogItemsType, itemTypes), c_fnCatalogItemsType, [&](IRow& row) {
-        items.push_back(query<ICatalogItem>(catalog().items.valueOf(*workspace, row)));
-      });
+      catalog().items.read(*workspace, isIn(c_fnCatalogItemsType, itemTypes), c_fnCatalogItemsType,
+                           [&](IRow& row) { items.push_back(catalog().items.valueOf(*workspace, row)); });
     }
     const auto found = createOrThrow<ILongArray>(CLSID_LongArray);
     std::vector<vornDatasetType> known;

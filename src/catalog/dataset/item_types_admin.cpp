@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include <vorn/errors.h>
-
 #include "catalog/cache/catalog_change.h"
 #include "catalog/dataset/catalog_dataset.h"
 #include "catalog/dataset/conditions.h"

@@ -21,11 +21,6 @@
 namespace vorn::catalog {
 namespace {
 
-template <class I>
-Ref<I> valueOf(IWorkspace& workspace, const CatalogTable<I>& table, IRow& row) {
-  return query<I>(table.valueOf(workspace, row));
-}
-
 // Reads the rows with these ObjectIDs, in this order. Those that were deleted meanwhile are left out.
 template <class I>
 std::vector<Ref<I>> readByIds(IWorkspace& workspace, const CatalogTable<I>& table, IQueryFilter* form,
@@ -35,7 +30,7 @@ std::vector<Ref<I>> readByIds(IWorkspace& workspace, const CatalogTable<I>& tabl
   check(queryOrThrow<IQueryFilterFIDSet>(filter)->putref_FIDSet(selections::idSetOf(ids).get()));
   std::unordered_map<int64_t, Ref<I>> found;
   table.read(workspace, filter.get(),
-             [&](IRow& row) { found.emplace(selections::objectIdOf(row), valueOf(workspace, table, row)); });
+             [&](IRow& row) { found.emplace(selections::objectIdOf(row), table.valueOf(workspace, row)); });
   std::vector<Ref<I>> values;
   for (const int64_t id : ids)
     if (const auto value = found.find(id); value != found.end()) values.push_back(value->second);
@@ -81,7 +76,7 @@ std::vector<Ref<I>> find(CatalogState& catalog, const CatalogTable<I>& table, IQ
     check(queryOrThrow<IQueryFilterDefinition>(&filter)->put_PostfixClause(BString(u"ORDER BY ObjectID")));
   if (!portion) {
     std::vector<Ref<I>> values;
-    table.read(*workspace, &filter, [&](IRow& row) { values.push_back(valueOf(*workspace, table, row)); });
+    table.read(*workspace, &filter, [&](IRow& row) { values.push_back(table.valueOf(*workspace, row)); });
     return values;
   }
 

@@ -4,7 +4,6 @@
 #include "catalog/dataset/catalog_dataset.h"
 #include "catalog/tables/builtin_types.h"
 #include "core/catalog/catalog_tables.h"
-#include "platform/or_throw.h"
 
 namespace vorn::catalog {
 

@@ -22,8 +22,6 @@
 namespace vorn::catalog {
 namespace {
 
-constexpr size_t kMostIdsInCondition = 500;
-
 template <class I>
 Ref<I> required(Ref<I> found, std::u16string_view sought = {}) {
   if (!found) throw Failure(error::ItemNotFound, std::u16string(sought));
@@ -70,9 +68,9 @@ Ref<ICatalogItem> findByPhysicalNames(CatalogState& catalog, const Guid& root, c
 std::unordered_map<Guid, Ref<IUnknown>> readVisibleItems(CatalogState& catalog, const std::vector<Guid>& uuids) {
   const Ref<IWorkspace> workspace = catalog.workspace();
   std::unordered_map<Guid, Ref<IUnknown>> items;
-  for (size_t start = 0; start < uuids.size(); start += kMostIdsInCondition) {
-    const size_t end = std::min(start + kMostIdsInCondition, uuids.size());
-    const std::vector<Guid> batch(uuids.begin() + start, uuids.begin() + end);
+  for (size_t next = 0; next < uuids.size();) {
+    const std::vector<Guid> batch = batchAt(uuids, next);
+    next += batch.size();
     for (const auto& item : catalog.items.select(*workspace, isIn(c_fnCatalogItemsUUID, batch) + u" AND " + kIsVisible))
       items.emplace(ask(*item, &ICatalogItem::get_UUID), item);
   }

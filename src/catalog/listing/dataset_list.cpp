@@ -18,8 +18,8 @@
 #include "core/names/table_name_set.h"
 #include "core/relationships/relationship_ends.h"
 #include "core/sql/sql.h"
+#include "core/workspace/schema_readers.h"
 #include "framework/text/upper_case.h"
-#include "names/enumerators/schema_readers.h"
 #include "platform/or_throw.h"
 #include "platform/values/variant.h"
 

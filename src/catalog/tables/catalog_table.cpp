@@ -2,10 +2,11 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
+
 #include <vorn/errors.h>
 #include <vorn/spatial_reference.h>
 
-#include "catalog/values/item_columns.h"
 #include "core/catalog/catalog_tables.h"
 #include "core/relationships/relationship_ends.h"
 #include "core/schema/field_lookup.h"
@@ -36,8 +37,13 @@ std::u16string equals(const char16_t* column, int32_t value) {
 
 std::u16string isIn(const char16_t* column, const std::vector<Guid>& values) {
   std::u16string list;
-  for (const Guid& value : values) (list += list.empty() ? u"'" : u",'") += FormatGuidString(value) + u'\'';
+  for (const Guid& value : values) addToSqlList(list, sqlText(FormatGuidString(value)));
   return std::u16string(column) + u" IN (" + list + u')';
+}
+
+std::vector<Guid> batchAt(const std::vector<Guid>& values, size_t start, size_t size) {
+  const auto first = values.begin() + static_cast<ptrdiff_t>(start);
+  return {first, first + static_cast<ptrdiff_t>(std::min(size, values.size() - start))};
 }
 
 CatalogTableBase::CatalogTableBase(const TableForm& form, std::u16string_view catalog)

@@ -23,6 +23,9 @@ std::u16string equals(const char16_t* column, const Guid& value);
 std::u16string equals(const char16_t* column, int32_t value);
 std::u16string isIn(const char16_t* column, const std::vector<Guid>& values);  // never true if there are none
 
+// Returns the part of a long list that begins at `start`, short enough for one condition.
+std::vector<Guid> batchAt(const std::vector<Guid>& values, size_t start, size_t size = 1000);
+
 class CatalogTableBase {
  public:
   CatalogTableBase(const TableForm& form, std::u16string_view catalog);
@@ -38,8 +41,6 @@ class CatalogTableBase {
   // The same for any filter on the table, in the order that the filter asks for. A filter for all fields reads only
   // those that values are made of.
   void read(IWorkspace& workspace, IQueryFilter* filter, const std::function<void(IRow&)>& use) const;
-  Ref<IUnknown> valueOf(IWorkspace& workspace, IRow& row) const;  // the row must come from `read`
-
   const StoredRow::Origin& origin(IWorkspace& workspace) const;  // of all values
 
   // Sets the ids in the value. Throws E_INVALIDARG if there is a row with the given UUID.
@@ -50,6 +51,7 @@ class CatalogTableBase {
   void truncate(IWorkspace& workspace) const;
 
  protected:
+  Ref<IUnknown> valueOf(IWorkspace& workspace, IRow& row) const;
   Ref<IUnknown> firstValue(IWorkspace& workspace, std::u16string_view where) const;
   void insertValues(IWorkspace& workspace, const std::vector<IUnknown*>& values) const;
 
@@ -73,13 +75,15 @@ class CatalogTable : public CatalogTableBase {
  public:
   using CatalogTableBase::CatalogTableBase;
 
+  // The row must come from `read`.
+  Ref<I> valueOf(IWorkspace& workspace, IRow& row) const { return query<I>(CatalogTableBase::valueOf(workspace, row)); }
   // Null if no row matches.
   Ref<I> first(IWorkspace& workspace, std::u16string_view where) const {
     return query<I>(firstValue(workspace, where));
   }
   std::vector<Ref<I>> select(IWorkspace& workspace, std::u16string_view where) const {
     std::vector<Ref<I>> values;
-    read(workspace, where, {}, [&](IRow& row) { values.push_back(query<I>(valueOf(workspace, row))); });
+    read(workspace, where, {}, [&](IRow& row) { values.push_back(valueOf(workspace, row)); });
     return values;
   }
   // Faster than one by one. None may have a UUID that the table has.

@@ -5,7 +5,6 @@
 #include "framework/files/app_data.h"
 #include "framework/files/files.h"
 #include "framework/files/private_files.h"
-#include "framework/text/utf8.h"
 #include "platform/answer.h"
 #include "resources/texts.h"
 

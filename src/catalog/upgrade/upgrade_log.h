@@ -4,7 +4,6 @@
 // clear the thread's error information; those for errors and warnings write its records to the log first.
 #pragma once
 
-#include <filesystem>
 #include <optional>
 #include <string_view>
 

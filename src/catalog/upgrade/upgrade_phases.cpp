@@ -452,31 +452,25 @@ void UpgradePhases::addMembership(const ClassItem& member, const std::u16string&
 
 // --- Extensions, replicas and markers --------------------------------------------------------------
 
-std::vector<Ref<IWorkspaceExtension>> UpgradePhases::extensions(VARIANT_BOOL filter) const {
-  const auto manager = queryOrThrow<IWorkspaceExtensionManager>(context_.workspace);
-  int32_t count = 0;
-  check(manager->get_ExtensionCount(VARIANT_TRUE, filter, &count));
-  std::vector<Ref<IWorkspaceExtension>> all(count);
-  for (int32_t i = 0; i < count; ++i) check(manager->get_Extension(i, filter, filter, all[i].out()));
-  return all;
-}
-
 void UpgradePhases::addExtensionDatasets() {
-  for (const auto& extension : extensions(VARIANT_TRUE))
+  for (const auto& extension : GDBReplicationUtil::GetWorkspaceExtensions(context_.workspace.get()))
     if (const auto datasets = query<IWorkspaceExtensionImpl>(extension)) check(datasets->UpgradeItems(&upgrader_));
 }
 
 void UpgradePhases::addExtensions() {
   const auto manager = queryOrThrow<IWorkspaceExtensionManager>(context_.workspace);
-  const auto all = extensions(VARIANT_FALSE);
-  for (int32_t i = 0; i < std::ssize(all); ++i) {
-    if (query<IWorkspaceDatasetExtension>(all[i])) continue;
+  int32_t count = 0;
+  check(manager->get_ExtensionCount(VARIANT_TRUE, VARIANT_FALSE, &count));
+  for (int32_t i = 0; i < count; ++i) {
+    Ref<IWorkspaceExtension> extension;
+    check(manager->get_Extension(i, VARIANT_FALSE, VARIANT_FALSE, extension.out()));
+    if (query<IWorkspaceDatasetExtension>(extension)) continue;
     VARIANT_BOOL isRegistered = VARIANT_FALSE;
     check(manager->get_IsRegistered(i, &isRegistered));
     if (isRegistered) {
-      const BString name = ask(*all[i], &IWorkspaceExtension::get_Name);
+      const BString name = ask(*extension, &IWorkspaceExtension::get_Name);
       Guid clsid{};
-      check(queryOrThrow<IUIDGuid>(ask(*all[i], &IWorkspaceExtension::get_GUID))->GetGuid(&clsid, nullptr));
+      check(queryOrThrow<IUIDGuid>(ask(*extension, &IWorkspaceExtension::get_GUID))->GetGuid(&clsid, nullptr));
       const auto element = createOrThrow<IWorkspaceExtensionElement>(CLSID_WorkspaceExtensionDataElement);
       check(element->put_ExtensionCLSID(clsid));
       check(queryOrThrow<IDataElement>(element)->put_Name(name));
@@ -484,7 +478,7 @@ void UpgradePhases::addExtensions() {
       check(item->putref_DataElement(element.get()));
       add(*item, kNoContainer);
     }
-    if (const auto datasets = query<IWorkspaceExtensionImpl>(all[i])) check(datasets->UpgradeItems(&upgrader_));
+    if (const auto datasets = query<IWorkspaceExtensionImpl>(extension)) check(datasets->UpgradeItems(&upgrader_));
   }
 }
 
@@ -553,7 +547,7 @@ void UpgradePhases::dropOldTables() {
       log_.writeWarning(result, text::OldTableNotDeleted, table);
   }
   tolerate(guard([&] {
-    for (const auto& extension : extensions(VARIANT_TRUE))
+    for (const auto& extension : GDBReplicationUtil::GetWorkspaceExtensions(context_.workspace.get()))
       if (const auto datasets = query<IWorkspaceExtensionImpl>(extension))
         tolerate(datasets->DeleteUpgradedTables(&upgrader_, -1));
   }));

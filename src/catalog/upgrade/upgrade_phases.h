@@ -13,7 +13,6 @@
 
 #include <vorn/class_membership.h>
 #include <vorn/containers.h>
-#include <vorn/workspace_extensions.h>
 
 #include "catalog/upgrade/upgrade_context.h"
 
@@ -87,7 +86,6 @@ class UpgradePhases {
   }
   // `notRelated` is the text that is logged on a failure, with this value.
   void relate(const Link& link, uint32_t notRelated, std::u16string_view value = {});
-  std::vector<Ref<IWorkspaceExtension>> extensions(VARIANT_BOOL filter) const;
 
   UpgradeContext& context_;
   UpgradeLog& log_;

@@ -41,8 +41,8 @@ HRESULT CatalogItem::Deserialize(IXMLSerializeData* data) noexcept {
   return Implements::Deserialize(data);
 }
 
-// The physical name is usually the name in upper case, and then changes with it. An empty one is stored as the name. If
-// only one of the two was read, the catalog compares the stored ones when the item is updated.
+// If the physical name is only the name in upper case, it is cleared here, and the catalog derives it from the new name
+// when it stores the item. If the item was read without one of the two, an update compares the stored ones.
 HRESULT CatalogItem::put_Name(BSTR name) noexcept {
   return guard([&] {
     if (!values_.physicalName.empty() && MerivalUtil::HaveSamePhysicalName(values_.physicalName, values_.name))

@@ -8,7 +8,7 @@
 
 namespace vorn {
 
-// Their documents hold only the name, so reading one clears the id.
+// The document of a type holds only its name, so reading one clears the id.
 
 class CatalogItemType final
     : public Implements<CatalogItemType, ICatalogItemType, ICatalogItemTypeImpl, XmlDocumented> {

@@ -3,9 +3,9 @@
 #include <vorn/names.h>
 #include <vorn/workspace.h>
 
+#include "core/workspace/schema_readers.h"
 #include "editing/replicas/replica_description.h"
 #include "framework/collections/enumerators.h"
-#include "names/enumerators/schema_readers.h"
 #include "platform/or_throw.h"
 
 namespace vorn {

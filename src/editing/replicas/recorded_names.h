@@ -5,7 +5,7 @@
 #include <vorn/replicas.h>
 #include <vorn/workspace.h>
 
-#include "names/enumerators/schema_readers.h"
+#include "core/workspace/schema_readers.h"
 #include "platform/or_throw.h"
 
 namespace vorn {

@@ -56,16 +56,6 @@ bool IsHighToLowPrecisionReuse(IEnumNameMapping& mappings, IUnknown* target) {
   return loses;
 }
 
-std::vector<Ref<IWorkspaceExtension>> GetWorkspaceExtensions(IUnknown* workspace) {
-  std::vector<Ref<IWorkspaceExtension>> extensions;
-  const auto manager = query<IWorkspaceExtensionManager>(workspace);
-  int32_t count = 0;
-  if (manager) check(manager->get_ExtensionCount(VARIANT_TRUE, VARIANT_TRUE, &count));
-  for (int32_t i = 0; i < count; ++i)
-    check(manager->get_Extension(i, VARIANT_TRUE, VARIANT_TRUE, extensions.emplace_back().out()));
-  return extensions;
-}
-
 std::vector<Ref<INameMapping>> GetSignPostStreetAndTurnClasses(
     IEnumNameMapping& mappings, const std::vector<Ref<IWorkspaceExtension>>& extensions) {
   std::vector<Ref<INameMapping>> found;

@@ -14,7 +14,6 @@ bool HasLowPrecisionData(IEnumNameMapping& mappings);
 // Whether a mapped dataset of high precision has a counterpart of low precision in the target workspace.
 bool IsHighToLowPrecisionReuse(IEnumNameMapping& mappings, IUnknown* target);
 
-std::vector<Ref<IWorkspaceExtension>> GetWorkspaceExtensions(IUnknown* workspace);
 // Returns the mappings of classes that only serve other datasets, as the signposts and turns of a network do. They are
 // the private classes of the workspace's extensions.
 std::vector<Ref<INameMapping>> GetSignPostStreetAndTurnClasses(IEnumNameMapping& mappings,

@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
-#include <vorn/names.h>
 #include <vorn/query.h>
 #include <vorn/workspace_name.h>
 
 #include "core/names/dataset_name.h"
 #include "core/workspace/schema_caching.h"
+#include "core/workspace/schema_readers.h"
 #include "core/workspace/topology_properties.h"
 #include "core/workspace/workspaces.h"
 #include "platform/values/variant.h"
@@ -51,7 +51,7 @@ void SchemaCache::init(const CacheDescriptor& descriptor, IWorkspace& workspace)
   const bool isNetworkDatasets = descriptor.type == vornSCNetworkDatasets;
   const bool isFiltered = isNetworkDatasets && listsNetworkDatasetsAsExtensions(workspace_);
   tableName_ = isNetworkDatasets && !isFiltered ? c_tnNetDatasets : constant;
-  check(naming_->GetSystemTableName(BString(tableName_), sqlName_.out()));
+  sqlName_ = schema_readers::systemTableName(*naming_, tableName_);
   if (isFiltered) {
     BString type;
     check(queryOrThrow<ISQLSyntax>(workspace_)

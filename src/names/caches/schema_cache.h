@@ -101,7 +101,7 @@ class SchemaCache : public Implements<SchemaCache, ISchemaCacheImpl, ISchemaCach
     return guard([&] {
       const auto row = currentRows().findKey(id);
       if (!row) return descriptor_->ifAbsent;
-      // A row whose name a later row has taken is not found where absence is an error, and has no name elsewhere.
+      // If a later row has the same name, this one counts as missing where that is an error, and otherwise has no name.
       const bool hasName = rows_.ownsName(*row);
       if (!hasName && failed(descriptor_->ifAbsent)) return descriptor_->ifAbsent;
       if (name) *name = nullptr;

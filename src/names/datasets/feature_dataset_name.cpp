@@ -3,9 +3,9 @@
 #include <vorn/containers.h>
 #include <vorn/dataset_name_details.h>
 #include <vorn/enumerators.h>
-#include <vorn/errors.h>
 #include <vorn/workspace_extensions.h>
 
+#include "core/workspace/workspaces.h"
 #include "names/datasets/name_services.h"
 
 namespace vorn {
@@ -82,16 +82,11 @@ class FdbFeatureDatasetName final
   HRESULT put_StoredFlag(VARIANT_BOOL value) noexcept override { return store(storedFlag_, value == VARIANT_TRUE); }
   HRESULT get_ExtensionDatasetNames(IEnumDatasetName** names) noexcept override {
     return produce(names, [&] {
-      const auto manager = query<IWorkspaceExtensionManager>(openWorkspace());
-      int32_t count = 0;
-      if (manager) check(manager->get_ExtensionCount(VARIANT_TRUE, VARIANT_TRUE, &count));
+      const auto workspace = openWorkspace();
       std::vector<Ref<IEnumDatasetName>> lists;
-      for (int32_t i = 0; i < count; ++i) {
-        Ref<IWorkspaceExtension> extension;
-        check(manager->get_Extension(i, VARIANT_TRUE, VARIANT_TRUE, extension.out()));
+      for (const auto& extension : GDBReplicationUtil::GetWorkspaceExtensions(workspace.get()))
         if (const auto datasets = query<IWorkspaceDatasetExtension>(extension))
           check(datasets->GetDatasetNames(vornDTAny, this, lists.emplace_back().out()));
-      }
       return joinedNames(lists);
     });
   }

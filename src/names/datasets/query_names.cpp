@@ -87,29 +87,11 @@ class QueryNameBase : public Implements<QueryNameBase, Also<IQueryName, IQueryNa
   }
 
  private:
-  struct Texts {
-    std::u16string subFields, tables, whereClause, prefix, postfix;
-  };
-
-  Texts currentTexts() const {
-    if (!definition_) return texts_;
-    Texts texts{.subFields = ask(*definition_, &IQueryDefinition::get_SubFields).str(),
-                .tables = ask(*definition_, &IQueryDefinition::get_Tables).str(),
-                .whereClause = ask(*definition_, &IQueryDefinition::get_WhereClause).str(),
-                .prefix = {},
-                .postfix = {}};
-    if (const auto clauses = query<IQueryDefinition2>(definition_)) {
-      texts.prefix = ask(*clauses, &IQueryDefinition2::get_PrefixClause).str();
-      texts.postfix = ask(*clauses, &IQueryDefinition2::get_PostfixClause).str();
-    }
-    return texts;
-  }
-
   // The stream has three texts. The prefix is saved in front of the sub-fields, and the postfix behind the where
   // clause, as in a SELECT statement. Clauses that could not be told apart again are refused.
   HRESULT writeTexts(IStream* stream) const noexcept {
     return guard([&] {
-      Texts texts = currentTexts();
+      QueryContents texts = definition_ ? QueryContents::of(*definition_) : texts_;
       if (!isBlankClause(texts.prefix)) {
         if (!endOfPrefix(texts.prefix)) throw Failure(error::InvalidSql, texts.prefix);
         texts.subFields = texts.prefix + u' ' + texts.subFields;
@@ -125,7 +107,7 @@ class QueryNameBase : public Implements<QueryNameBase, Also<IQueryName, IQueryNa
   }
   HRESULT readTexts(IStream* stream) noexcept {
     return guard([&] {
-      Texts texts;
+      QueryContents texts{.timeLimit = kLoadedClauseLimit};
       for (auto* text : {&texts.subFields, &texts.tables, &texts.whereClause}) check(read(stream, *text));
       if (const size_t end = endOfPrefix(texts.subFields)) {
         texts.prefix = texts.subFields.substr(0, end);
@@ -147,7 +129,7 @@ class QueryNameBase : public Implements<QueryNameBase, Also<IQueryName, IQueryNa
 
   // A definition runs in the workspace that has created it, so the name needs a new one when its workspace changes.
   void moveDefinition() {
-    const auto opener = query<IQueryDefinition2>(definition_) ? query<IWorkspaceOpen>(openWorkspace()) : nullptr;
+    const auto opener = definition_ ? query<IWorkspaceOpen>(openWorkspace()) : nullptr;
     if (opener) definition_ = QueryContents::of(*definition_).createIn(*opener);
   }
 
@@ -159,15 +141,7 @@ class QueryNameBase : public Implements<QueryNameBase, Also<IQueryName, IQueryNa
     Ref<IQueryDefinition> built;
     const auto opener = query<IWorkspaceOpen>(workspace);
     if (!opener || !hasValue(opener->CreateQueryDefinition(built.out())) || !built) return definition_;
-    check(built->put_SubFields(BString(texts_.subFields)));
-    check(built->put_Tables(BString(texts_.tables)));
-    check(built->put_WhereClause(BString(texts_.whereClause)));
-    if (!texts_.prefix.empty() || !texts_.postfix.empty()) {
-      const auto clauses = queryOrThrow<IQueryDefinition2>(built);
-      check(clauses->put_PrefixClause(BString(texts_.prefix)));
-      check(clauses->put_PostfixClause(BString(texts_.postfix)));
-    }
-    limitTime(built.get(), kLoadedClauseLimit);
+    texts_.copyTo(*built);
     return definition_ = std::move(built);
   }
 
@@ -196,7 +170,7 @@ class QueryNameBase : public Implements<QueryNameBase, Also<IQueryName, IQueryNa
   }
 
   Ref<IQueryDefinition> definition_;
-  Texts texts_;
+  QueryContents texts_;
   std::u16string primaryKey_;
   VARIANT_BOOL copyLocally_ = VARIANT_FALSE;
 };

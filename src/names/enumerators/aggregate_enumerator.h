@@ -12,7 +12,7 @@ namespace vorn {
 template <class Self, class IEnum, class... Others>
 class AggregateEnumerator : public Implements<Self, IEnum, Others...> {
  public:
-  // An inner enumeration that fails is left, so a caller that goes on after the failure reaches the end.
+  // After a failure, the next call continues with the next inner enumeration.
   HRESULT Next(enumerators::Item<IEnum>* item) noexcept override {
     RETURN_IF_FAILED(clearOut(item));
     const Nesting nesting;

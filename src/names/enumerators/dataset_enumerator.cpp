@@ -5,6 +5,7 @@
 #include <vorn/dataset_enumerators.h>
 #include <vorn/relationships.h>
 
+#include "core/names/dataset_name.h"
 #include "names/enumerators/dataset_listing.h"
 #include "platform/component.h"
 

@@ -2,12 +2,11 @@
 #pragma once
 
 #include <span>
-#include <string>
 #include <vector>
 
 #include <vorn/dataset_names.h>
 
-#include "names/enumerators/schema_readers.h"
+#include "core/workspace/schema_readers.h"
 
 namespace vorn::listing {
 

@@ -6,26 +6,38 @@
 namespace vorn {
 
 QueryContents QueryContents::of(IUnknown& object) {
-  const auto definition = queryOrThrow<IQueryDefinition2>(&object);
-  const auto flagged = query<IQueryDefinitionFlag>(definition);
-  return {ask(*definition, &IQueryDefinition::get_Tables),
-          ask(*definition, &IQueryDefinition::get_SubFields),
-          ask(*definition, &IQueryDefinition::get_WhereClause),
-          ask(*definition, &IQueryDefinition2::get_PrefixClause),
-          ask(*definition, &IQueryDefinition2::get_PostfixClause),
-          flagged && ask(*flagged, &IQueryDefinitionFlag::get_Flag),
-          timeLimitOf(&object)};
+  const auto definition = queryOrThrow<IQueryDefinition>(&object);
+  QueryContents contents{.tables = ask(*definition, &IQueryDefinition::get_Tables).str(),
+                         .subFields = ask(*definition, &IQueryDefinition::get_SubFields).str(),
+                         .whereClause = ask(*definition, &IQueryDefinition::get_WhereClause).str(),
+                         .prefix = {},
+                         .postfix = {},
+                         .timeLimit = timeLimitOf(&object)};
+  if (const auto clauses = query<IQueryDefinition2>(definition)) {
+    contents.prefix = ask(*clauses, &IQueryDefinition2::get_PrefixClause).str();
+    contents.postfix = ask(*clauses, &IQueryDefinition2::get_PostfixClause).str();
+  }
+  if (const auto flagged = query<IQueryDefinitionFlag>(definition))
+    contents.flag = ask(*flagged, &IQueryDefinitionFlag::get_Flag) != VARIANT_FALSE;
+  return contents;
+}
+
+void QueryContents::copyTo(IQueryDefinition& definition) const {
+  check(definition.put_Tables(BString(tables)));
+  check(definition.put_SubFields(BString(subFields)));
+  check(definition.put_WhereClause(BString(whereClause)));
+  if (!prefix.empty() || !postfix.empty()) {
+    const auto clauses = queryOrThrow<IQueryDefinition2>(&definition);
+    check(clauses->put_PrefixClause(BString(prefix)));
+    check(clauses->put_PostfixClause(BString(postfix)));
+  }
+  if (const auto flagged = query<IQueryDefinitionFlag>(&definition); flagged && flag) check(flagged->SetFlag());
+  limitTime(&definition, timeLimit);
 }
 
 Ref<IQueryDefinition> QueryContents::createIn(IWorkspaceOpen& workspace) const {
-  const auto definition = queryOrThrow<IQueryDefinition2>(ask(workspace, &IWorkspaceOpen::CreateQueryDefinition));
-  check(definition->put_Tables(tables));
-  check(definition->put_SubFields(subFields));
-  check(definition->put_WhereClause(whereClause));
-  check(definition->put_PrefixClause(prefix));
-  check(definition->put_PostfixClause(postfix));
-  if (const auto flagged = query<IQueryDefinitionFlag>(definition); flagged && flag) check(flagged->SetFlag());
-  limitTime(definition.get(), timeLimit);
+  const auto definition = queryOrThrow<IQueryDefinition>(ask(workspace, &IWorkspaceOpen::CreateQueryDefinition));
+  copyTo(*definition);
   return definition;
 }
 

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "core/names/topology_tables.h"
-#include "names/enumerators/schema_readers.h"
+#include "core/workspace/schema_readers.h"
 
 namespace vorn::topologies {
 

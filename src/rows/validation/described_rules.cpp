@@ -8,9 +8,9 @@
 
 #include "core/catalog/catalog.h"
 #include "core/errors.h"
+#include "core/workspace/schema_readers.h"
 #include "core/workspace/transacted_change.h"
 #include "framework/collections/array_elements.h"
-#include "names/enumerators/schema_readers.h"
 #include "platform/component.h"
 
 namespace vorn::validation {

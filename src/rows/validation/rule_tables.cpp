@@ -3,10 +3,10 @@
 #include <string>
 
 #include "core/errors.h"
+#include "core/workspace/schema_readers.h"
 #include "core/workspace/system_tables.h"
 #include "core/workspace/transacted_change.h"
 #include "framework/text/utf8.h"
-#include "names/enumerators/schema_readers.h"
 
 namespace vorn::validation {
 namespace {

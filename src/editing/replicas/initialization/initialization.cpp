@@ -6,6 +6,7 @@
 
 #include "core/transfer/source_names.h"
 #include "core/workspace/schema_caching.h"
+#include "core/workspace/workspaces.h"
 #include "editing/replicas/initialization/extraction_kind.h"
 #include "editing/replicas/replica_description.h"
 #include "editing/replicas/replicated_data.h"

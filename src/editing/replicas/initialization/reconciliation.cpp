@@ -6,6 +6,7 @@
 
 #include "core/names/dataset_name.h"
 #include "core/workspace/data_registration.h"
+#include "core/workspace/workspaces.h"
 #include "editing/replicas/initialization/eligibility.h"
 #include "editing/replicas/replica_description.h"
 #include "editing/replicas/replicated_data.h"

@@ -10,9 +10,9 @@
 #include <vorn/unused_slots.h>
 
 #include "core/sql/sql.h"
+#include "core/workspace/schema_readers.h"
 #include "core/workspace/system_tables.h"
 #include "framework/text/utf8.h"
-#include "names/enumerators/schema_readers.h"
 #include "platform/or_throw.h"
 
 namespace vorn {

@@ -1,4 +1,4 @@
-#include "names/enumerators/schema_readers.h"
+#include "core/workspace/schema_readers.h"
 
 #include <vorn/errors.h>
 #include <vorn/query.h>
@@ -35,7 +35,7 @@ BString qualifiedTableName(ISQLSyntax& syntax, BSTR database, BSTR owner, BSTR t
   return name;
 }
 
-BString systemTableName(IWorkspaceTableNaming& naming, const char16_t* constant) {
+BString systemTableName(IWorkspaceTableNaming& naming, std::u16string_view constant) {
   BString name;
   check(naming.GetSystemTableName(BString(constant), name.out()));
   return name;

@@ -11,8 +11,8 @@
 #include <vorn/table_naming.h>
 #include <vorn/workspace.h>
 
-#include "core/names/dataset_name.h"
 #include "platform/answer.h"
+#include "platform/or_throw.h"
 
 namespace vorn::schema_readers {
 
@@ -27,7 +27,7 @@ struct TableNameParts {
 BString qualifiedTableName(ISQLSyntax& syntax, BSTR database, BSTR owner, BSTR table);
 
 // Returns the name in SQL of the system table with this constant.
-BString systemTableName(IWorkspaceTableNaming& naming, const char16_t* constant);
+BString systemTableName(IWorkspaceTableNaming& naming, std::u16string_view constant);
 
 // The values of one row, in the order in which their columns were requested.
 class SchemaRow {
