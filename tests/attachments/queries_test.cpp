@@ -46,6 +46,32 @@ TEST(QueryAttachmentsTest, PagesAreOrderedByParentAndBounded) {
   }
 }
 
+// Otherwise every page would take as long as reading all attachments.
+TEST(QueryAttachmentsTest, AFirstPageTestsNoAttachmentsOfLaterParents) {
+  for (const Keys keys : kAllKeys) {
+    const BString failsForE = u"abs(-9223372036854775807 - AttachmentID) > 0";  // overflows for the id 1
+    Album(keys).expect({{{.where = failsForE, .count = 2}, "ab"},
+                        {{.where = failsForE, .offset = 1, .count = 1}, "b"},
+                        {{.where = failsForE}, std::to_string(error::InvalidSql)},
+                        {{.where = u"Name = 'e'", .count = 1}, "e"}});
+  }
+}
+
+TEST(QueryAttachmentsTest, PagesAreCompleteIfMostParentsHaveNoAttachments) {
+  const Trees trees(Keys::ObjectIds);
+  trees.run(
+      u"INSERT INTO Trees (Kind) WITH RECURSIVE number (n) AS (SELECT 4 UNION ALL SELECT n + 1 FROM number WHERE n < "
+      u"5000) SELECT 'oak' FROM number");
+  trees.run(
+      u"INSERT INTO Trees__ATTACH (ParentObjectID, ContentType, Name, Data, Size) "
+      u"SELECT ID, 'text/plain', 'a', x'00', 1 FROM Trees WHERE ID > 3000 ORDER BY ID DESC");
+  for (const int32_t offset : {0, 1500, 1999}) {
+    const auto page = trees.manager.query({.offset = offset, .count = 10});
+    ASSERT_EQ(std::ssize(page), std::min(10, 2000 - offset));
+    for (int32_t i = offset; const auto& info : page) EXPECT_EQ(ask(*info, &IAttachmentInfo::get_ParentID), 3001 + i++);
+  }
+}
+
 TEST(QueryAttachmentsTest, EveryConditionNarrowsTheResult) {
   const Album album(Keys::GlobalIds);
   const auto all = album.manager.query({});

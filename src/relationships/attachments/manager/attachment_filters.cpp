@@ -100,7 +100,7 @@ MerivalUtil::AttachmentFilters MerivalUtil::BuildQueryAttachmentsFilters(IRelati
 
   IFIDSet* parentIds = ask(conditions.parentIds, &IFIDSet::Count) ? &conditions.parentIds : nullptr;
   return {.parents = newFilter(parentKeyFields(relationshipClass), conditions.parentWhere, parentIds),
-          .attachments = newFilter(u"*", where)};
+          .attachments = newFilter(keyFieldAt(relationshipClass, vornRelRoleDestination).idAndKeyColumns(), where)};
 }
 
 }  // namespace vorn

@@ -35,9 +35,9 @@ struct AttachmentConditions {
   int32_t sizeField, contentTypeField, keywordsField;  // indexes in the attachment table, or -1
 };
 
+// Both fetch the ObjectID and the key of the relationship class.
 struct AttachmentFilters {
-  Ref<IQueryFilter> parents;      // fetches the ObjectID and the key of the relationship class
-  Ref<IQueryFilter> attachments;  // fetches all fields
+  Ref<IQueryFilter> parents, attachments;
 };
 
 AttachmentFilters BuildQueryAttachmentsFilters(IRelationshipClass& relationshipClass,

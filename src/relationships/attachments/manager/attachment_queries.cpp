@@ -1,22 +1,30 @@
 #include "relationships/attachments/manager/attachment_queries.h"
 
+#include <fmt/format.h>
+
+#include <algorithm>
 #include <chrono>
-#include <map>
+#include <optional>
+#include <span>
 #include <unordered_map>
 #include <vector>
 
 #include <vorn/collection_classes.h>
 #include <vorn/cursors.h>
 #include <vorn/errors.h>
-#include <vorn/relationship_internals.h>
+#include <vorn/id_sets.h>
 #include <vorn/selections.h>
 
 #include "core/names/dataset_name.h"
+#include "core/relationships/key_search.h"
 #include "core/relationships/relationship_ends.h"
 #include "core/schema/field_lookup.h"
 #include "core/schema/guid_braces.h"
+#include "core/sql/sql.h"
 #include "core/sql/time_limit.h"
+#include "core/tables/searches.h"
 #include "core/text/string_arrays.h"
+#include "core/workspace/workspaces.h"
 #include "relationships/attachments/manager/attachment_filters.h"
 #include "relationships/attachments/manager/attachment_manager.h"
 
@@ -49,50 +57,124 @@ class TimeLimit {
   const std::chrono::steady_clock::time_point end_ = std::chrono::steady_clock::now() + kMostTime;
 };
 
-// Attachments by their parent's id and then their own.
-using SortedAttachments = std::map<std::pair<int64_t, int64_t>, Ref<IAttachment>>;
+// The id of an attachment's parent, and then its own. Attachments are returned in this order.
+using AttachmentKey = std::pair<int64_t, int64_t>;
 
-// Each attachment is given its parent's id here, which it would otherwise have to search for.
-SortedAttachments findAttachments(const AttachmentStorage& storage, ICursor& parents, IQueryFilter& filter,
-                                  const TimeLimit& limit) {
+// Appends the matching attachments of these parents in order.
+void addAttachmentsOf(ICursor& parents, const AttachmentStorage& storage, IQueryFilter& filter, const TimeLimit& limit,
+                      std::vector<AttachmentKey>& found) {
   const KeyField primaryKey = keyFieldAt(storage.relationshipClass(), vornRelRoleOrigin);
-  const KeyField foreignKey(storage.table(), storage.field(storage.parentRole()));
+  const KeyField foreignKey = keyFieldAt(storage.relationshipClass(), vornRelRoleDestination);
   std::unordered_map<RelationKey, int64_t, RelationKey::Hash> parentIds;
-  Ref<IVariantArray> keys;
-  check(create(CLSID_VariantArray, keys));
+  KeySearch attachments(foreignKey);
   for (Ref<IRow> parent; fetchRow(parents, parent);) {
     limit.check();
-    const Variant value = primaryKey.valueIn(*parent);
-    check(keys->Add(&value));
-    if (auto key = foreignKey.keyOf(value)) parentIds.emplace(*std::move(key), ask(*parent, &IRow::get_OID));
+    const auto key = foreignKey.keyOf(*parent, primaryKey.indexIn(*parent));
+    attachments.add(key);
+    if (key) parentIds.emplace(*key, ask(*parent, &IRow::get_OID));
   }
 
-  check(filter.put_SubFields(BString(storage.infoFields())));
-  Ref<ICursor> rows;
-  check(queryOrThrow<IRelatedRowSearch>(&storage.relationshipClass())
-            ->SearchRelatedToKeys(keys.get(), vornRelRoleOrigin, &filter, VARIANT_TRUE, rows.out()));
-  SortedAttachments found;
+  const ptrdiff_t first = std::ssize(found);
+  const Ref<ICursor> rows = attachments.open(&filter, VARIANT_TRUE);
   for (Ref<IRow> row; fetchRow(*rows, row);) {
     limit.check();
-    const Ref<IAttachmentImpl> attachment = storage.attachmentOf(*row);
-    const int64_t parentId = parentIds.at(foreignKey.keyOf(*row, foreignKey.index()).value());
-    check(attachment->put_ParentID(parentId));
-    found[{parentId, ask(*row, &IRow::get_OID)}] = query<IAttachment>(attachment);
+    found.emplace_back(parentIds.at(foreignKey.keyOf(*row, foreignKey.index()).value()), ask(*row, &IRow::get_OID));
   }
+  std::sort(found.begin() + first, found.end());
+}
+
+// Searches for some of the matching rows, in the order of this field.
+Ref<ICursor> searchPage(const KeyField& order, IQueryFilter& filter, int32_t offset, int32_t limit) {
+  const Ref<IQueryFilter> paged = selections::copyOfFilter(&filter);
+  check(queryOrThrow<IQueryFilterDefinition>(paged)->put_PostfixClause(
+      BString(u"ORDER BY " + columnInClause(order.table(), order.name()))));
+  check(queryOrThrow<IQueryFilterDefinition3>(paged)->SetOffsetAndLimit(offset, limit));
+  return searchTable(order.table(), paged, VARIANT_TRUE);
+}
+
+// Returns the parents of the matching attachments, or null if there are many attachments.
+Ref<ICursor> searchParentsOfFew(const AttachmentStorage& storage, const MerivalUtil::AttachmentFilters& filters,
+                                const TimeLimit& limit) {
+  constexpr int32_t kFew = 1000;
+  const KeyField foreignKey = keyFieldAt(storage.relationshipClass(), vornRelRoleDestination);
+  KeySearch parents(keyFieldAt(storage.relationshipClass(), vornRelRoleOrigin));
+  // In this order, SQLite reads an index that has everything but the data.
+  const Ref<ICursor> rows = searchPage(foreignKey, *filters.attachments, 0, kFew + 1);
+  int32_t count = 0;
+  for (Ref<IRow> row; fetchRow(*rows, row); ++count) {
+    limit.check();
+    parents.add(*row, foreignKey.index());
+  }
+  return count > kFew ? nullptr : parents.open(filters.parents.get(), VARIANT_TRUE);
+}
+
+// Returns the first matching attachments in order: at least `count`, or all. Takes the parents in groups, in the order
+// of their ObjectIDs, until they have enough attachments.
+std::vector<AttachmentKey> findAttachments(const AttachmentStorage& storage, IStringArray& parentGlobalIds,
+                                           const MerivalUtil::AttachmentFilters& filters, int64_t count) {
+  const TimeLimit limit;
+  for (const auto& filter : {filters.parents, filters.attachments})
+    limitTime(filter.get(), std::chrono::milliseconds(kMostTime).count());
+  std::vector<AttachmentKey> found;
+  const auto addAttachments = [&](const Ref<ICursor>& parents) {
+    addAttachmentsOf(*parents, storage, *filters.attachments, limit, found);
+  };
+
+  ITable& owner = storage.owner();
+  const KeyField id(owner, ask(owner, &ITable::get_OIDFieldName).view());
+  const std::u16string idColumn = columnInClause(owner, id.name());
+  const BString where = ask(*filters.parents, &IQueryFilter::get_WhereClause);
+  const auto selectParents = [&](const std::u16string& condition) {
+    check(filters.parents->put_WhereClause(BString(bothClauses(where.view(), condition))));
+  };
+  const bool hasGroups = !ask(parentGlobalIds, &IStringArray::get_Count) && takesSqliteClauses(owner);
+  std::u16string isLater;  // the condition that leaves out the earlier groups
+  for (int32_t size = std::clamp<int64_t>(count, 1, 1000); hasGroups; size = std::min(2 * size, 100'000)) {
+    Ref<IRow> last;
+    if (!fetchRow(*searchPage(id, *filters.parents, size - 1, 1), last)) break;
+    const std::u16string lastId = toUtf16(fmt::to_string(ask(*last, &IRow::get_OID)));
+    selectParents(bothClauses(isLater, idColumn + u" <= " + lastId));
+    addAttachments(searchTable(owner, filters.parents, VARIANT_TRUE));
+    if (std::ssize(found) >= count) return found;
+
+    const bool isFirst = isLater.empty();
+    selectParents(isLater = idColumn + u" > " + lastId);
+    if (const Ref<ICursor> parents = isFirst ? searchParentsOfFew(storage, filters, limit) : nullptr) {
+      addAttachments(parents);
+      return found;
+    }
+  }
+  addAttachments(searchParents(owner, parentGlobalIds, filters.parents));
   return found;
 }
 
-Ref<IAttachmentInfoArray> pageOf(const SortedAttachments& attachments, int64_t start, int64_t count) {
-  Ref<IAttachmentInfoArray> page;
-  check(create(CLSID_AttachmentInfoArray, page));
-  auto next = std::next(attachments.begin(), std::min<int64_t>(start, std::ssize(attachments)));
-  for (; count > 0 && next != attachments.end(); --count, ++next) {
+// Each attachment is given its parent's id here, which it would otherwise have to search for.
+Ref<IAttachmentInfoArray> infosOf(const AttachmentStorage& storage, std::span<const AttachmentKey> page) {
+  Ref<IFIDSet> parentIds;
+  check(create(CLSID_FIDSet, parentIds));
+  std::unordered_map<int64_t, size_t> positions;
+  for (const auto& [parentId, id] : page) {
+    check(parentIds->Add(parentId));
+    positions.emplace(id, positions.size());
+  }
+  std::vector<Ref<IAttachmentInfo>> infos(page.size());
+  const Ref<ICursor> rows = storage.searchOfParents(*parentIds, storage.infoFields(), VARIANT_TRUE);
+  for (Ref<IRow> row; fetchRow(*rows, row);) {
+    const auto position = positions.find(ask(*row, &IRow::get_OID));
+    if (position == positions.end()) continue;
+    const Ref<IAttachmentImpl> attachment = storage.attachmentOf(*row);
+    check(attachment->put_ParentID(page[position->second].first));
     Ref<IAttachmentInfoImpl> info;
     check(create(CLSID_AttachmentInfo, info));
-    check(info->InitFromAttachment(next->second.get()));
-    check(page->Add(query<IAttachmentInfo>(info).get()));
+    check(info->InitFromAttachment(query<IAttachment>(attachment).get()));
+    infos[position->second] = query<IAttachmentInfo>(info);
   }
-  return page;
+
+  Ref<IAttachmentInfoArray> array;
+  check(create(CLSID_AttachmentInfoArray, array));
+  for (const auto& info : infos)
+    if (info) check(array->Add(info.get()));  // null if the attachment was deleted between the two searches
+  return array;
 }
 
 std::vector<int64_t> attachmentIdsOf(const AttachmentStorage& storage, IFIDSet& parentIds) {
@@ -123,12 +205,12 @@ HRESULT AttachmentQueries::QueryAttachments(IFIDSet* parentIDs, IStringArray* pa
                                                        .contentTypeField = storage->field(vornAttachmentContentType),
                                                        .keywordsField = storage->field(vornAttachmentKeywords)};
     const auto filters = MerivalUtil::BuildQueryAttachmentsFilters(storage->relationshipClass(), conditions);
-    const TimeLimit limit;
-    for (const auto& filter : {filters.parents, filters.attachments})
-      limitTime(filter.get(), std::chrono::milliseconds(kMostTime).count());
-    const Ref<ICursor> parents = searchParents(storage->owner(), *parentGlobalIDs, filters.parents);
-    const int32_t count = resultRecordCount >= 1 ? std::min(resultRecordCount, maxRecordCount) : maxRecordCount;
-    return pageOf(findAttachments(*storage, *parents, *filters.attachments, limit), std::max(resultOffset, 0), count);
+    const int64_t start = std::max(resultOffset, 0);
+    const int64_t count =
+        std::max(resultRecordCount >= 1 ? std::min(resultRecordCount, maxRecordCount) : maxRecordCount, 0);
+    const std::vector<AttachmentKey> found = findAttachments(*storage, *parentGlobalIDs, filters, start + count);
+    const size_t first = std::min<size_t>(start, found.size());
+    return infosOf(*storage, std::span(found).subspan(first, std::min<size_t>(count, found.size() - first)));
   });
 }
 
