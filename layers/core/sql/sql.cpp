@@ -56,7 +56,7 @@ std::u16string sqlName(std::u16string_view name) {
   std::u16string result;
   SqlTokenizer tokenizer(name);
   for (SqlToken token = tokenizer.next();; token = tokenizer.next()) {
-    if (token.kind != SqlToken::Word && token.kind != SqlToken::QuotedName) break;
+    if (!token.isName()) break;
     result += token.kind == SqlToken::Word && isDatabaseWord(token.text) ? quoted(token.text, u'"') : token.text;
     token = tokenizer.next();
     if (token.kind == SqlToken::End) return result;

@@ -30,6 +30,7 @@ struct SqlToken {
 
   // As in SQLite, only the case of ASCII letters is ignored.
   bool isWord(std::u16string_view upperCase) const noexcept;
+  bool isName() const noexcept { return kind == Word || kind == QuotedName; }  // or a keyword
   bool isSymbol(char16_t symbol) const noexcept { return kind == Symbol && text[0] == symbol; }
 };
 

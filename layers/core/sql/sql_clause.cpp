@@ -38,8 +38,6 @@ size_t numberLength(std::u16string_view text) {
   return end;
 }
 
-bool isName(const SqlToken& token) { return token.kind == SqlToken::Word || token.kind == SqlToken::QuotedName; }
-
 // Keywords that are never a column: those that a value follows, and those that are or complete a value.
 constexpr std::u16string_view kBeforeValue[] = {
     u"ALL",  u"AND",  u"BETWEEN", u"BY",     u"CASE",   u"DISTINCT", u"ELSE", u"ESCAPE", u"EXISTS",
@@ -52,7 +50,7 @@ constexpr std::u16string_view kValues[] = {
 std::u16string readName(std::span<const SqlToken> tokens, size_t& at) {
   std::u16string name(tokens[at].text);
   while (at + 2 < tokens.size() && (tokens[at + 1].isSymbol(u'.') || tokens[at + 1].isSymbol(u':')) &&
-         isName(tokens[at + 2])) {
+         tokens[at + 2].isName()) {
     name.append(tokens[at + 1].text).append(tokens[at + 2].text);
     at += 2;
   }
@@ -302,7 +300,7 @@ std::vector<SqlSource> sourcesInSql(std::u16string_view sql) {
     } else if (token.isWord(u"AS") || token.isSymbol(u'.') || next.isSymbol(u'.')) {
       continue;  // the name follows
     } else {
-      if (expected != Nothing && isName(token)) sources.push_back({withoutSqlQuotes(token.text), expected == Alias});
+      if (expected != Nothing && token.isName()) sources.push_back({withoutSqlQuotes(token.text), expected == Alias});
       expected = expected == Table ? Alias : Nothing;
     }
   }
@@ -382,7 +380,7 @@ std::vector<std::u16string> SqlParse::ParseTableList(std::u16string_view tables)
       if (tokens[at].isSymbol(u')')) --depth;
     } else if (tokens[at].isSymbol(u',') || tokens[at].isWord(u"JOIN")) {
       tableExpected = true;
-    } else if (tableExpected && isName(tokens[at])) {
+    } else if (tableExpected && tokens[at].isName()) {
       if (tokens[at].isWord(u"SELECT"))
         depth = 1;
       else

@@ -21,8 +21,6 @@ bool hasOtherLetters(std::u16string_view name) {
   return std::ranges::any_of(name, [](char16_t c) { return c >= 0x80; });
 }
 
-bool isName(const SqlToken& token) { return token.kind == SqlToken::Word || token.kind == SqlToken::QuotedName; }
-
 // The last one is an End.
 std::vector<SqlToken> tokensWithEnd(std::u16string_view sql) {
   std::vector<SqlToken> tokens;
@@ -89,7 +87,7 @@ NamedTables::NamedTables(Connection& connection, std::u16string_view sql, Find f
     sources.insert(std::move(source.name));
   }
   const bool mayDiffer =
-      std::ranges::any_of(tokens, [](const SqlToken& token) { return isName(token) && hasOtherLetters(token.text); });
+      std::ranges::any_of(tokens, [](const SqlToken& token) { return token.isName() && hasOtherLetters(token.text); });
   for (const std::u16string& name : sources) {
     if (find != Find::All && !mayDiffer && isOwnTable(connection, name)) continue;
     const TableSchema& table = schemaOf(name);
@@ -101,7 +99,7 @@ NamedTables::NamedTables(Connection& connection, std::u16string_view sql, Find f
     for (const FieldSchema& field : table.fields) spellings_.insert(field.name);
   }
   for (const SqlToken& token : tokens)
-    if (isName(token))
+    if (token.isName())
       if (std::u16string alias = withoutSqlQuotes(token.text); !spellings_.contains(alias))
         spellings_.insert(std::move(alias));
 }
@@ -137,15 +135,15 @@ std::u16string NamedTables::spelled(std::u16string_view sql) const {
     copied = end;
   };
   for (size_t i = 0; i < tokens.size(); ++i) {
-    if (!isName(tokens[i])) continue;
+    if (!tokens[i].isName()) continue;
     const std::u16string name = withoutSqlQuotes(tokens[i].text);
-    if (tokens[i + 1].isSymbol(u'.') && isSameInSql(name, u"main") && isName(tokens[i + 2]) &&
+    if (tokens[i + 1].isSymbol(u'.') && isSameInSql(name, u"main") && tokens[i + 2].isName() &&
         isHidden(withoutSqlQuotes(tokens[i + 2].text))) {
       replace(tokens[i].text.data(), tokens[i + 2].text.data(), u"");
       continue;
     }
     // The expressions that replace tables have no indexes of their own.
-    if (!hidden_.empty() && tokens[i].isWord(u"INDEXED") && tokens[i + 1].isWord(u"BY") && isName(tokens[i + 2])) {
+    if (!hidden_.empty() && tokens[i].isWord(u"INDEXED") && tokens[i + 1].isWord(u"BY") && tokens[i + 2].isName()) {
       replace(tokens[i].text.data(), tokens[i + 2].text.data() + tokens[i + 2].text.size(), u"");
       i += 2;
       continue;
@@ -162,7 +160,7 @@ std::u16string NamedTables::spelled(std::u16string_view sql) const {
 // Whether the SQL compares a foreign date for equality with another column, as in a join of two tables.
 bool NamedTables::joinsByDate(std::span<const SqlToken> tokens) const {
   const auto isDate = [&](const SqlToken& token) {
-    return isName(token) && isForeignDate(withoutSqlQuotes(token.text));
+    return token.isName() && isForeignDate(withoutSqlQuotes(token.text));
   };
   for (size_t i = 1; i + 1 < tokens.size(); ++i) {
     if (tokens[i].isWord(u"NATURAL")) return true;
@@ -170,9 +168,9 @@ bool NamedTables::joinsByDate(std::span<const SqlToken> tokens) const {
     if (tokens[i].isWord(u"USING")) {
       while (tokens[other].kind != SqlToken::End && !tokens[other].isSymbol(u')'))
         if (isDate(tokens[other++])) return true;
-    } else if (tokens[i].isSymbol(u'=') && isName(tokens[i - 1])) {
-      while (isName(tokens[other]) && tokens[other + 1].isSymbol(u'.')) other += 2;
-      const bool isColumn = isName(tokens[other]) && !tokens[other + 1].isSymbol(u'(');
+    } else if (tokens[i].isSymbol(u'=') && tokens[i - 1].isName()) {
+      while (tokens[other].isName() && tokens[other + 1].isSymbol(u'.')) other += 2;
+      const bool isColumn = tokens[other].isName() && !tokens[other + 1].isSymbol(u'(');
       if (isColumn && (isDate(tokens[i - 1]) || isDate(tokens[other]))) return true;
     }
   }
@@ -184,7 +182,7 @@ std::string NamedTables::with(std::u16string_view sql) const {
   const std::vector<SqlToken> tokens = tokensWithEnd(sql);
   SqlNames names;
   for (const SqlToken& token : tokens)
-    if (isName(token)) names.insert(withoutSqlQuotes(token.text));
+    if (token.isName()) names.insert(withoutSqlQuotes(token.text));
   // The name may be that of a field in another table.
   std::vector<std::u16string_view> rowIds;
   for (const std::u16string_view name : kRowIdNames)

@@ -35,9 +35,7 @@ bool hasAt(Tokens tokens, size_t at, std::u16string_view wordOrSymbol) {
 bool hasAnyAt(Tokens tokens, size_t at, std::span<const std::u16string_view> words) {
   return std::ranges::any_of(words, [&](std::u16string_view word) { return hasAt(tokens, at, word); });
 }
-bool hasNameAt(Tokens tokens, size_t at) {
-  return at < tokens.size() && (tokens[at].kind == SqlToken::Word || tokens[at].kind == SqlToken::QuotedName);
-}
+bool hasNameAt(Tokens tokens, size_t at) { return at < tokens.size() && tokens[at].isName(); }
 
 // Returns the position after the token at `at`, or after its closing parenthesis if it opens one.
 size_t skipGroup(Tokens tokens, size_t at) {
