@@ -52,6 +52,7 @@ TEST_F(QueryDefinitions, NameAndTypeTheirFields) {
       {{u"Towns", u"DISTINCT Land", u"Land = 2"}, "Land:i", "2"},
       {{u"Towns", u"Land, Count(*)", u"", u"", u"GROUP BY Land HAVING Count(*) > 1"}, "Land:i Count(*):i", "2,2"},
       {{u"Lands", u"UPPER(Name), Name LIKE 'N%'", u"OID = 1"}, "UPPER(Name):s Name LIKE 'N%':i", "NORTH,1"},
+      {{u"Lands", u"OID", u"Rank LIKE OID + 6 AND Name LIKE CASE OID WHEN 1 THEN 'N%' END"}, "OID:o", "1"},
       {{u"Lands", u"MAX(OID), min(Rank) low", u"1 = 0"}, "MAX(OID):b low:h", "null,null"},
       {{u"Lands", u"iif(OID = 1, 1, 2.5) AS a, (OID - 1) << 40 AS b, NULL AS c"},
        "a:d b:b c:s",

@@ -84,6 +84,22 @@ void isLike(sqlite3_context* context, int count, sqlite3_value** values) {
   if (failed(result)) sqlite3_result_error_nomem(context);
 }
 
+// Returns the position after the pattern that begins at `at`. It reaches up to a comparison or a keyword, because all
+// other operators precede LIKE.
+size_t endOfPattern(const std::vector<SqlToken>& tokens, size_t at) {
+  bool hasValue = false;  // whether an operator or the end follows
+  for (int depth = 0; tokens[at].kind != SqlToken::End; ++at) {
+    const SqlToken& token = tokens[at];
+    const bool closes = token.isSymbol(u')') || (depth && token.isWord(u"END"));
+    const bool collates = token.isWord(u"COLLATE");
+    const bool compares = token.isSymbol(u'=') || token.isSymbol(u'<') || token.isSymbol(u'>') || token.isSymbol(u'!');
+    if (!depth && (closes || token.isSymbol(u',') || (hasValue && (compares || (token.isName() && !collates))))) break;
+    depth += token.isSymbol(u'(') + token.isWord(u"CASE") - closes;
+    hasValue = closes || (token.kind != SqlToken::Symbol && !collates);
+  }
+  return at;
+}
+
 // -------------------------------------------------------------------------------------------------
 
 int compareExactly(void*, int sizeA, const void* a, int sizeB, const void* b) {
@@ -155,20 +171,24 @@ std::u16string withFileFunctions(std::u16string_view sql) {
     result.append(copied, token.text.data()).append(text);
     copied = token.text.data() + token.text.size();
   };
+  std::vector<size_t> ends;  // of the patterns that contain the token
   for (size_t i = 0; tokens[i].kind != SqlToken::End; ++i) {
     const SqlToken &token = tokens[i], &next = tokens[i + 1];
+    for (; !ends.empty() && ends.back() == i; ends.pop_back())
+      replace({SqlToken::Symbol, token.text.substr(0, 0)}, u")");
     if (next.isSymbol(u'(') && (token.isWord(u"UPPER") || token.isWord(u"LOWER")))
       replace(token, token.isWord(u"UPPER") ? u"vorn_upper" : u"vorn_lower");
     if (!token.isWord(u"LIKE")) continue;
     // With a constant pattern, GLOB can use an index.
-    const SqlToken& after = tokens[std::min(i + 2, tokens.size() - 1)];
-    const bool isConstant = next.kind == SqlToken::Text &&
-                            (after.kind == SqlToken::End || after.isSymbol(u')') || after.isSymbol(u',') ||
-                             (after.kind == SqlToken::Word && !after.isWord(u"ESCAPE") && !after.isWord(u"COLLATE")));
-    replace(token, isConstant ? u"GLOB" : u"REGEXP '\1' ||");
-    if (isConstant) replace(next, globOf(next.text));
+    const size_t end = endOfPattern(tokens, i + 1);
+    const bool isConstant = next.kind == SqlToken::Text && end == i + 2 && !tokens[end].isWord(u"ESCAPE");
+    replace(token, isConstant ? u"GLOB" : u"REGEXP '\1' || (");
+    if (isConstant)
+      replace(next, globOf(next.text));
+    else
+      ends.push_back(end);
   }
-  return result.append(copied, sql.data() + sql.size());
+  return result.append(copied, sql.data() + sql.size()).append(ends.size(), u')');
 }
 
 }  // namespace vorn
