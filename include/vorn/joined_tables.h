@@ -42,6 +42,9 @@
 // index does not help if the destination's key is a string and the source's a number or a GUID.
 // In a file system workspace, the same goes for the key of a destination with more than about a million rows. They take
 // too much memory to be read only once, so without an index they are read again for each part of the source.
+//
+// In memory, a page takes as long as joining all rows before it. Only in a left outer join without a condition on
+// destination fields does the source skip these rows itself, if each of its rows has at most one related row.
 #pragma once
 
 #include <vorn/tables.h>

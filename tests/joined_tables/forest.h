@@ -60,6 +60,14 @@ struct Forest : testing::Test {
     EXPECT_EQ(workspace->ExecuteSQL(BString(sql)), S_OK) << lastError();
   }
 
+  // Adds oaks.
+  void addTrees(int count) {
+    const auto cursor = openInsert(trees);
+    for (int i = 0; i < count; ++i)
+      check(cursor->InsertRow(newBuffer(trees, {{}, Variant(i % 100 + 1.0), Variant(u"q")}).get(), nullptr));
+    check(cursor->Flush());
+  }
+
   // Each tree with its species, and each species with its trees.
   Join speciesOfTrees(bool isLeftOuter = false) { return {relationship, trees, species, isLeftOuter}; }
   Join treesOfSpecies(bool isLeftOuter = false) { return {relationship, species, trees, isLeftOuter}; }

@@ -1,4 +1,6 @@
 // Joined tables, as the factory opens them. What does not depend on who joins the rows is tested for both ways.
+#include <numeric>
+
 #include <vorn/dataset_names.h>
 #include <vorn/table_sort.h>
 #include <vorn/time_values.h>
@@ -618,6 +620,40 @@ TEST_F(QueryTables, AreJoinedInPages) {
     EXPECT_EQ(all.size(), 2u);  // a row without a key has no id
     check(query<IQueryFilterDefinition3>(filter)->SetOffsetAndLimit(1, 1));
     EXPECT_EQ(oidsOf(search(joined, filter)), Ids{all.at(1)});
+  }
+}
+
+// Some sources skip the rows before a page themselves.
+TEST_F(OneFile, PagesFitTogetherWhateverTheSourceIs) {
+  addTrees(2500);
+  const auto labels = newKeyedTable(treeFile, u"Labels");
+  addRows(labels, {u"b", u"old"});
+  Ids ids(1500);
+  std::iota(ids.begin(), ids.end(), 2);
+  for (const auto& source :
+       {trees, openJoin(relationship, {.isLeftOuter = true, .staysInMemory = true}),
+        openJoin(relationship, {.staysInMemory = true}), openJoin(relationship, {.isLeftOuter = true})}) {
+    const char16_t* const key = source == trees ? u"Note" : u"Trees.Note";
+    for (const bool isLeftOuter : {true, false}) {
+      const auto joined =
+          openJoin(relate(labels, source, u"Code", key), {.isLeftOuter = isLeftOuter, .staysInMemory = true});
+      const auto selection = select(joined, among(ids));
+      for (const auto& filter : {where(u""), where(u"Trees.Height > 15"), where(u"Labels.Code IS NULL"), among(ids)})
+        for (const bool isSelected : {false, true}) {
+          const auto find = [&] {
+            return oidsOf(isSelected ? searchWithin(selection, filter) : search(joined, filter));
+          };
+          const Ids all = find();
+          Ids paged, page;
+          do {
+            check(query<IQueryFilterDefinition3>(filter)->SetOffsetAndLimit(static_cast<int32_t>(paged.size()), 700));
+            page = find();
+            paged.insert(paged.end(), page.begin(), page.end());
+          } while (page.size() == 700);
+          EXPECT_EQ(paged, all);
+          check(query<IQueryFilterDefinition3>(filter)->SetOffsetAndLimit(-1, -1));
+        }
+    }
   }
 }
 

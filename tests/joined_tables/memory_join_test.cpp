@@ -147,6 +147,16 @@ TEST_F(JoinInMemory, OrdersBySourceFieldsAndLimitsTheJoinedRows) {
   EXPECT_EQ(oidsOf(search(speciesOfTrees(), ordered(u"", u"ORDER BY Trees.Height DESC", -1, 2))), (Ids{4, 2}));
 }
 
+// Otherwise each page would take longer than the one before.
+TEST_F(JoinInMemory, JoinsNoRowsBeforeAPage) {
+  addTrees(2000);
+  const auto observed = observe(species);
+  const Join join{relate(observed->objectClass(), trees, u"Code", u"Species"), trees,
+                  query<ITable>(observed->objectClass()), true};
+  EXPECT_EQ(oidsOf(search(join, ordered(u"Trees.Height > 0", u"", 1900, 3))), (Ids{1901, 1902, 1903}));
+  EXPECT_EQ(observed->table().searches, std::vector<std::u16string>{u"Code = 'q'"});
+}
+
 // The geometry is passed on to the source in every case, also if the fetched fields exclude the shape.
 TEST_F(JoinInMemory, AppliesTheSpatialConditionWithEachKindOfClause) {
   const Ref<IGeometry> area = square(1.5, 4.5);

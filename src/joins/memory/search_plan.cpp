@@ -1,6 +1,7 @@
 #include "joins/memory/search_plan.h"
 
 #include <algorithm>
+#include <utility>
 
 #include <vorn/collection_classes.h>
 #include <vorn/errors.h>
@@ -43,8 +44,6 @@ class SearchPlanner {
     readTimeOffset();
     readDefinitions();
     readResultClauses();
-    if (plan_.offset || plan_.limit >= 0)
-      check(queryOrThrow<IQueryFilterDefinition3>(own_)->SetOffsetAndLimit(-1, limitOfPagedSearch(*join_.source)));
     readWhereClause();
     plan_.needsDestination = !plan_.isLeftOuter || joinsAllRelated(join_) || isAnyOfDestination(fetched_);
     plan_.destinationFields = neededFields(*join_.destination, keys_.destination, join_.fields->sourceFieldCount);
@@ -56,6 +55,7 @@ class SearchPlanner {
     }
     plan_.sourceFilter =
         CombineQueryFilters(own_.get(), join_.sourceFilter.get(), *join_.source, ColumnNames::OfSource);
+    if (plan_.offset || plan_.limit >= 0) planPage();
     return std::move(plan_);
   }
 
@@ -167,6 +167,24 @@ class SearchPlanner {
     return joined.print([&](size_t column) {
       return columnInClause(table, nameOf(table, requireOrigin(joined.columns()[column]) - first).view());
     });
+  }
+
+  // If each source row gives one joined row, the search of the source can skip and limit the rows. That takes far less
+  // time than joining all rows before the page.
+  void planPage() {
+    int32_t offset = -1, limit = limitOfPagedSearch(*join_.source);
+    if (plan_.isLeftOuter && !joinsAllRelated(join_) && !plan_.test && canPageSource()) {
+      offset = std::exchange(plan_.offset, 0);
+      limit = std::exchange(plan_.limit, -1);
+    }
+    check(queryOrThrow<IQueryFilterDefinition3>(plan_.sourceFilter)->SetOffsetAndLimit(offset, limit));
+  }
+  // Other tables may refuse a limit, and joined tables would need a clause that lists all ids of an id set.
+  bool canPageSource() const {
+    if (query<IStoredClassImpl>(join_.source)) return takesSqliteClauses(*join_.source);
+    const auto joined = query<IRelQueryTableImpl>(join_.source);
+    return joined && !ask(*joined, &IRelQueryTableImpl::get_IsDatabaseJoin) &&
+           !selections::idSetOfFilter(*plan_.sourceFilter);
   }
 
   // Returns the fields of one table that the result needs, in their order. `first` is the origin of its first field.
