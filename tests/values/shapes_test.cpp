@@ -122,6 +122,12 @@ const Way kWays[] = {
        row = classes.line;
        return classes.lines->UpdateSearchedRows(among({row}).get(), buffer.get());
      }},
+    {"UpdateSearchedRows with a feature that was changed in place",
+     [](const Classes& classes, const Ref<IGeometry>& shape, int64_t& row) {
+       const Ref<IRowBuffer> other = getRow(classes.lines, row = classes.line);
+       changeInPlace(other, shape);
+       return classes.lines->UpdateSearchedRows(among({row}).get(), other.get());
+     }},
     {"Store after a change in place",
      [](const Classes& classes, const Ref<IGeometry>& shape, int64_t& row) {
        const auto own = getRow(classes.lines, row = classes.line);

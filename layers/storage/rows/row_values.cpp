@@ -5,6 +5,7 @@
 #include <vorn/errors.h>
 
 #include "core/schema/field_lookup.h"
+#include "core/tables/changed_shape.h"
 #include "core/tables/row_copy.h"
 
 namespace vorn::storage {
@@ -13,6 +14,12 @@ const VARIANT& RowValues::value(int field) const noexcept {
   static const VARIANT none{};
   const RowValueSlot* slot = (*this)[field];
   return slot ? slot->value : none;
+}
+
+bool RowValues::isChanged(int field) const {
+  const RowValueSlot* const slot = (*this)[field];
+  // The feature notes which shape is stored when it is asked, so it is asked even if the field is marked.
+  return slot && ((field == table_->shape && hasChangedShape(*buffer_)) || slot->changed);
 }
 
 Ref<IField> RowValues::sourceOf(int field) const { return fieldAt(*fields_, indexInRow_[field]); }
@@ -29,6 +36,7 @@ void RowValues::read(IRowBuffer& buffer) {
     matchFields(*fields);
     fields_ = std::move(fields);
   }
+  buffer_ = &buffer;
   const std::span<RowValueSlot> slots = row ? access_.of(*row) : copy(buffer);
   slots_ = slots.data();
   slotCount_ = static_cast<int>(slots.size());

@@ -26,6 +26,8 @@ class RowValues {
   }
   // Returns VT_EMPTY if the buffer does not carry the field.
   const VARIANT& value(int field) const noexcept;
+  // Whether the value was set. A shape may also have been changed in place.
+  bool isChanged(int field) const;
   // Notes in the buffer which shape is stored now. Does nothing for 0.
   void putChecksum(int shapeField, uint32_t checksum) noexcept {
     if (checksum && (*this)[shapeField]) slots_[slotOfField_[shapeField]].checksum = checksum;
@@ -39,6 +41,7 @@ class RowValues {
 
   const std::shared_ptr<const TableSchema> table_;
   // Of the latest buffer:
+  IRowBuffer* buffer_ = nullptr;
   Ref<IFields> fields_;           // null if they could not be matched
   bool hasSlots_ = false;         // whether it exposes its slots; otherwise each value is copied to a slot of its index
   std::vector<int> indexInRow_;   // of each field; -1 if the buffer lacks it

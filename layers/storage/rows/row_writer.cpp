@@ -216,15 +216,11 @@ int64_t RowWriter::insert(const RowValues& values, std::optional<int64_t> id, st
   return hasIndex && connection_.isWaiting() ? connection_.waitingBoxes().collect(*table_, insertRow) : insertRow();
 }
 
-std::vector<int> RowWriter::fieldsToWrite(const RowValues& values, UpdateOptions options) const {
-  const int except = options.keepGlobalId ? table_->globalId : -1;
+std::vector<int> RowWriter::fieldsToWrite(const RowValues& values, int except) const {
   std::vector<int> written;
   for (int i = 0; i < static_cast<int>(table_->fields.size()); ++i) {
-    const RowValueSlot* slot = values[i];
-    if (!slot || i == table_->key || i == except || table_->isMeasure(i) || slot->value.vt == VT_EMPTY ||
-        table_->fields[i].isComputed)
-      continue;
-    if (slot->changed || (options.includeShape && i == table_->shape)) written.push_back(i);
+    if (i == table_->key || i == except || table_->isMeasure(i) || table_->fields[i].isComputed) continue;
+    if (values.value(i).vt != VT_EMPTY && values.isChanged(i)) written.push_back(i);
   }
   // The measures come last, because binding the shape computes them.
   for (const int measure : {table_->length, table_->area})
@@ -258,9 +254,9 @@ void RowWriter::bindUpdate(Statement& update, const std::vector<int>& fields, co
   }
 }
 
-bool RowWriter::update(const RowValues& values, int64_t id, UpdateOptions options) {
+bool RowWriter::update(const RowValues& values, int64_t id, Source source) {
   shapeChecksum_ = 0;
-  std::vector<int> fields = fieldsToWrite(values, options);
+  std::vector<int> fields = fieldsToWrite(values);
   if (fields.empty()) {
     ++rowWrites_;  // the caller fires an event for this row too
     return exists(id);
@@ -269,14 +265,14 @@ bool RowWriter::update(const RowValues& values, int64_t id, UpdateOptions option
     update_ = connection_.prepare(updateSql(fields, "= ?1"));
     updatedFields_ = std::move(fields);
   }
-  bindUpdate(update_, updatedFields_, values, options.source);
+  bindUpdate(update_, updatedFields_, values, source);
   update_.bind(1, id);
   return writeOne(update_, id);
 }
 
 void RowWriter::updateAll(const RowValues& values, const TableQuery& query) {
   requireRowNumbers();
-  const std::vector<int> fields = fieldsToWrite(values, {.keepGlobalId = true});
+  const std::vector<int> fields = fieldsToWrite(values, table_->globalId);
   if (fields.empty()) return;
   const std::string rows = amongRowsOf(query);
   std::optional<Connection::Change> change;

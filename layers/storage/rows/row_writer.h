@@ -24,12 +24,6 @@ class RowWriter {
   // checked and fitted the shape before.
   enum class Source : uint8_t { Client, EditSession };
 
-  struct UpdateOptions {
-    bool includeShape = false;  // write the shape even if it is not marked as changed
-    bool keepGlobalId = false;
-    Source source = Source::Client;
-  };
-
   struct ShapeDimensions {
     bool hasZ, hasM;
   };
@@ -41,8 +35,8 @@ class RowWriter {
   // Returns the new rowid: `id`, or one that the database assigns if there is none.
   int64_t insert(const RowValues& values, std::optional<int64_t> id, std::u16string_view globalId,
                  Source source = Source::Client);
-  // Writes the values that are marked as changed. Returns false if the row does not exist.
-  bool update(const RowValues& values, int64_t id, UpdateOptions options);
+  // Writes the changed values. Returns false if the row does not exist.
+  bool update(const RowValues& values, int64_t id, Source source = Source::Client);
   // Writes the changed values to all rows that match the query. Each row keeps its GlobalID.
   void updateAll(const RowValues& values, const TableQuery& query);
   // Of the shape that the last insert or update has written, or 0 if it has written none.
@@ -65,7 +59,7 @@ class RowWriter {
   void bindShape(Statement& statement, int parameter, int field, const VARIANT& value, Source source);
   void checkShapeType(IGeometry& shape) const;
   void bindMeasure(Statement& statement, int parameter, int field);
-  std::vector<int> fieldsToWrite(const RowValues& values, UpdateOptions options) const;
+  std::vector<int> fieldsToWrite(const RowValues& values, int except = -1) const;
   // Whether SQLite may give the ObjectID of a deleted row to a new one.
   bool reusesIds() const noexcept { return table_->id < 0 && table_->key >= 0; }
   // Call before rows with ids up to `highest` are deleted, so that `insert` does not use them again.

@@ -190,6 +190,10 @@ HRESULT TableEditSession::UpdateSearchedRows(IQueryFilter* filter, IRowBuffer* b
     if (!recordsWrites()) return TableRows::UpdateSearchedRows(filter, buffer);
     RowValues values(schema());
     values.read(*buffer);
+    std::vector<int> changed;
+    for (int i = 0; i < std::ssize(schema()->fields); ++i)
+      if (i != schema()->key && i != schema()->globalId && !schema()->isMeasure(i) && values.isChanged(i))
+        changed.push_back(i);
     Connection::Change change(connection(), Connection::Change::Purpose::Provisional);
     RelatedNotifier related(table());
     std::vector<int64_t> updated;
@@ -200,11 +204,7 @@ HRESULT TableEditSession::UpdateSearchedRows(IQueryFilter* filter, IRowBuffer* b
     do {
       rows.clear();
       for (Ref<IRow> row; rows.size() < kRowsInBatch && fetchRow(*found, row);) {
-        for (int i = 0; i < std::ssize(schema()->fields); ++i) {
-          const RowValueSlot* value = values[i];
-          if (value && value->changed && i != schema()->key && i != schema()->globalId && !schema()->isMeasure(i))
-            check(row->put_Value(i, &value->value));
-        }
+        for (const int field : changed) check(row->put_Value(field, &values.value(field)));
         rows.push_back(row);
       }
       std::vector<IRow*> written;

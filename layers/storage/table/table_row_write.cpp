@@ -2,7 +2,6 @@
 
 #include <vorn/collections.h>
 
-#include "core/tables/changed_shape.h"
 #include "storage/relationships/cascade.h"
 #include "storage/relationships/related_notifier.h"
 #include "storage/table/table.h"
@@ -44,12 +43,11 @@ void TableRowWrite::updateRow(IRow& row, int64_t id, RowWriter::Source source) {
 
 void TableRowWrite::updateRow(IRow& row, int64_t id, WriteTools& tools, RowWriter::Source source) {
   tools.values.read(row);
-  const bool includesShape = schema()->shape >= 0 && hasChangedShape(row);
   if (connection().hasReaders() && tools.writer.mayWriteOtherRows(table().schemaReadAt()))
     connection().beforeWrite();
   else
     connection().beforeUpdate(schema()->id, id);
-  table().requireRow(tools.writer.update(tools.values, id, {.includeShape = includesShape, .source = source}), id);
+  table().requireRow(tools.writer.update(tools.values, id, source), id);
   tools.values.putChecksum(schema()->shape, tools.writer.shapeChecksum());
 }
 
