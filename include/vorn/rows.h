@@ -114,7 +114,8 @@ struct IFeature : IObject {
   //
   // Fails with error::GeometryTypeUnsupported if the type differs from the class's. If the field has Z values, the
   // geometry must be Z-aware (error::GeometryHasNoZ) with a Z at every vertex (error::GeometryHasNullZ); if not,
-  // it must not be Z-aware (error::GeometryMustNotHaveZ).
+  // it must not be Z-aware (error::GeometryMustNotHaveZ). A class of the type vornGeometryAny takes every geometry, and
+  // leaves its Z and M values as they are.
   virtual HRESULT putref_Shape(IGeometry* shape) noexcept = 0;
   virtual HRESULT get_Extent(IEnvelope** extent) noexcept = 0;  // a new envelope; empty if there is no shape
   virtual HRESULT get_FeatureType(int32_t* type) noexcept = 0;

@@ -28,6 +28,7 @@ struct Form {
   bool hasZ = false, hasM = false;
   int32_t system = 0;
   double lastZ = 2;
+  vornGeometryType classType = vornGeometryPolyline;
 };
 // The vertices lie beside the grid, and so do the measures.
 Ref<IGeometry> lineOf(const Form& form) {
@@ -48,7 +49,7 @@ Ref<IGeometry> lineOf(const Form& form) {
 }
 
 Ref<ITable> newLines(const Ref<IWorkspace>& workspace, const char16_t* name, const Form& form) {
-  const auto field = newShapeField(u"Shape", vornGeometryPolyline);
+  const auto field = newShapeField(u"Shape", form.classType);
   const auto definition = query<IGeometryDefEdit>(ask(*field, &IField::get_GeometryDef));
   check(definition->put_HasZ(flag(form.hasZ)));
   check(definition->put_HasM(flag(form.hasM)));
@@ -155,8 +156,10 @@ TEST(ShapesTest, EveryWayIntoAClassActsAsPutrefShape) {
     const bool isEdited = kind == CLSID_FolderWorkspaceFactory;
     const auto workspace = newWorkspace(folder.file(isEdited ? "edited.db" : "local.db"), kind);
     char16_t name[] = u"LinesA", otherName[] = u"OthersA";
-    for (const Form& form : {Form{.system = 25833}, Form{.hasM = true, .system = 25833},
-                             Form{.hasZ = true, .system = 25833}, Form{.hasZ = true, .hasM = true}}) {
+    for (const Form& form :
+         {Form{.system = 25833}, Form{.hasM = true, .system = 25833}, Form{.hasZ = true, .system = 25833},
+          Form{.hasZ = true, .hasM = true}, Form{.system = 25833, .classType = vornGeometryAny},
+          Form{.classType = vornGeometryNull}}) {
       Classes classes{.lines = newLines(workspace, name, form), .others = newLines(workspace, otherName, {})};
       ++name[5], ++otherName[6];
       classes.other = insert(classes.others, {{}, Variant(lineOf({}))});
@@ -173,6 +176,10 @@ TEST(ShapesTest, EveryWayIntoAClassActsAsPutrefShape) {
           Ref<IRowBuffer> model;
           check(classes.lines->CreateRowBuffer(model.out()));
           const HRESULT result = query<IFeatureBuffer>(model)->putref_Shape(wanted.get());
+          if (form.classType != vornGeometryPolyline) {
+            EXPECT_EQ(result, S_OK) << "a class without a certain type refuses a shape";
+            EXPECT_EQ(ask(*query<IMAware>(wanted), &IMAware::get_MAware), flag(given.hasM));
+          }
           const int64_t rows = count(classes.lines);
           int64_t row = 0;
           EXPECT_EQ(way.take(classes, lineOf(given), row), result) << lastError();

@@ -18,11 +18,6 @@ bool acceptsPoints(IFeatureClass& featureClass) noexcept {
   return acceptance && succeeded(acceptance->get_AcceptsPoints(&accepts)) && accepts;
 }
 
-std::u16string expectationOf(vornGeometryType type) {
-  const char16_t* name = nameOf(kGeometryTypeNames, type);
-  return name ? u"The class accepts only " + std::u16string(name) : u"The class has no geometry type.";
-}
-
 }  // namespace
 
 bool isZAware(IGeometry* shape) noexcept {
@@ -37,11 +32,15 @@ bool isMAware(IGeometry* shape) noexcept {
   return m && succeeded(m->get_MAware(&aware)) && aware;
 }
 
-void requireTypeFor(IGeometry& shape, IFeatureClass& featureClass) {
-  const vornGeometryType type = ask(shape, &IGeometry::get_GeometryType);
+void requireFits(IGeometry& shape, IFeatureClass& featureClass, bool classHasZ) {
   const vornGeometryType wanted = ask(featureClass, &IFeatureClass::get_ShapeType);
-  if (type != wanted && !(type == vornGeometryPoint && acceptsPoints(featureClass)))
-    throw Failure(error::GeometryTypeUnsupported, expectationOf(wanted));
+  if (takesAnyShape(wanted)) return;
+  const vornGeometryType type = ask(shape, &IGeometry::get_GeometryType);
+  if (type != wanted && !(type == vornGeometryPoint && acceptsPoints(featureClass))) {
+    const char16_t* const name = nameOf(kGeometryTypeNames, wanted);
+    throw Failure(error::GeometryTypeUnsupported, name ? u"The class accepts only " + std::u16string(name) : u"");
+  }
+  requireZs(shape, classHasZ);
 }
 
 void requireZs(IGeometry& shape, bool classHasZ) {
@@ -61,9 +60,14 @@ HRESULT fitToReference(IGeometry& shape, ISpatialReference* reference) noexcept 
   return snaps ? shape.SnapToSpatialReference() : S_OK;
 }
 
-HRESULT fitMeasures(IGeometry& shape, bool classHasM) noexcept {
-  if (const auto m = query<IMAware>(&shape)) RETURN_IF_FAILED(m->put_MAware(flag(classHasM)));
-  if (!classHasM) return S_OK;
+HRESULT fitMeasures(IGeometry& shape, IGeometryDef& field) noexcept {
+  vornGeometryType type{};
+  VARIANT_BOOL hasM = VARIANT_FALSE;
+  RETURN_IF_FAILED(field.get_GeometryType(&type));
+  RETURN_IF_FAILED(field.get_HasM(&hasM));
+  if (takesAnyShape(type)) return S_OK;
+  if (const auto m = query<IMAware>(&shape)) RETURN_IF_FAILED(m->put_MAware(hasM));
+  if (!hasM) return S_OK;
   Ref<ISpatialReference> reference;
   RETURN_IF_FAILED(shape.get_SpatialReference(reference.out()));
   if (!reference) return S_OK;

@@ -10,12 +10,12 @@ namespace vorn {
 bool isZAware(IGeometry* shape) noexcept;
 bool isMAware(IGeometry* shape) noexcept;
 
-// Whether such a class may get shapes of any type, with or without Z and M values, except from putref_Shape.
+// Whether such a class takes shapes of any type, with the Z and M values that they have.
 constexpr bool takesAnyShape(vornGeometryType classType) noexcept {
   return classType == vornGeometryNull || classType == vornGeometryAny;
 }
-// Throws error::GeometryTypeUnsupported unless the class stores shapes of this type.
-void requireTypeFor(IGeometry& shape, IFeatureClass& featureClass);
+// Throws error::GeometryTypeUnsupported if the class does not store shapes of this type, and the errors of requireZs.
+void requireFits(IGeometry& shape, IFeatureClass& featureClass, bool classHasZ);
 // Throws error::GeometryHasNoZ or error::GeometryHasNullZ if the class has Z values and the shape lacks some, and
 // error::GeometryMustNotHaveZ if only the shape has them.
 void requireZs(IGeometry& shape, bool classHasZ);
@@ -25,7 +25,7 @@ void requireZs(IGeometry& shape, bool classHasZ);
 // Projects the shape into the class's spatial reference, and snaps it to the grid. A shape without a reference gets
 // that of the class, which may be null.
 [[nodiscard]] HRESULT fitToReference(IGeometry& shape, ISpatialReference* reference) noexcept;
-// Adds or removes M values as the class has them, and snaps them to the grid of the shape's reference.
-[[nodiscard]] HRESULT fitMeasures(IGeometry& shape, bool classHasM) noexcept;
+// Adds or removes M values as the field has them, and snaps them to the grid of the shape's reference.
+[[nodiscard]] HRESULT fitMeasures(IGeometry& shape, IGeometryDef& field) noexcept;
 
 }  // namespace vorn

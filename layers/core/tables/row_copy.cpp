@@ -135,9 +135,6 @@ FieldPlan::FieldPlan(IFields& target, std::span<const int32_t> map) {
   // The shape is copied last, because setting it recomputes area and length in the target's spatial reference.
   if (const auto shape = std::ranges::find(steps_, vornFieldTypeGeometry, &Step::type); shape != steps_.end()) {
     shape->isShape = true;
-    // put_Value would refuse every shape, because none has the type vornGeometryAny.
-    const Ref<IGeometryDef> definition = ask(*shape->field, &IField::get_GeometryDef);
-    if (definition && ask(*definition, &IGeometryDef::get_GeometryType) == vornGeometryAny) shape->isEditable = false;
     std::rotate(shape, shape + 1, steps_.end());
   }
 }

@@ -32,9 +32,9 @@ bool lacksValue(const FieldSchema& field, const VARIANT& value) {
   return value.vt == VT_EMPTY || (value.vt == VT_NULL && !field.nullable);
 }
 
-// Nothing is known about the shapes of another program's table.
+// Nothing is known about the shapes of another program's table, or of a class without a certain type.
 std::optional<RowWriter::ShapeDimensions> dimensionsOf(const TableSchema& table) {
-  if (table.shape < 0 || table.id < 0 || !table.geometryDef) return std::nullopt;
+  if (table.shape < 0 || table.id < 0 || !table.geometryDef || takesAnyShape(table.geometryType)) return std::nullopt;
   return RowWriter::ShapeDimensions{.hasZ = ask(*table.geometryDef, &IGeometryDef::get_HasZ) != VARIANT_FALSE,
                                     .hasM = ask(*table.geometryDef, &IGeometryDef::get_HasM) != VARIANT_FALSE};
 }
@@ -106,7 +106,7 @@ void RowWriter::bindShape(Statement& statement, int parameter, int field, const 
   const VARIANT* stored = &value;
   if (shape) {
     if (field == table_->shape) checkShapeType(*shape);
-    if (dimensions && !takesAnyShape(table_->geometryType)) requireZs(*shape, dimensions->hasZ);
+    if (dimensions) requireZs(*shape, dimensions->hasZ);
     const bool hasM = dimensions && dimensions->hasM, hasGrid = wanted || hasM;
     const bool isFitted = (!hasGrid || ask(*shape, &IGeometry::get_SpatialReference) == wanted) &&
                           (!dimensions || isMAware(shape.get()) == hasM);
@@ -117,7 +117,7 @@ void RowWriter::bindShape(Statement& statement, int parameter, int field, const 
       stored = &fitted;
     }
     check(fitToReference(*shape, wanted.get()));
-    if (hasM || (dimensions && !isFitted)) check(fitMeasures(*shape, hasM));
+    if (hasM || (dimensions && !isFitted)) check(fitMeasures(*shape, *table_->geometryDef));
   }
   bindValue(statement, parameter, vornFieldTypeGeometry, *stored, memory_[field]);
   if (field == table_->shape) shapeChecksum_ = checksumOf(memory_[field].data(), memory_[field].size());

@@ -112,12 +112,11 @@ class ClientRow {
 void fitShape(IGeometry& shape, const EditedTable& table, IField& field) {
   const auto featureClass = query<IFeatureClass>(&table.table);
   const Ref<IGeometryDef> definition = ask(field, &IField::get_GeometryDef);
-  if (!featureClass || !definition || takesAnyShape(ask(*featureClass, &IFeatureClass::get_ShapeType))) return;
-  requireTypeFor(shape, *featureClass);
-  requireZs(shape, ask(*definition, &IGeometryDef::get_HasZ) != VARIANT_FALSE);
+  if (!featureClass || !definition) return;
+  requireFits(shape, *featureClass, ask(*definition, &IGeometryDef::get_HasZ) != VARIANT_FALSE);
   const auto dataset = query<IGeoDataset>(featureClass);
   if (dataset) check(fitToReference(shape, ask(*dataset, &IGeoDataset::get_SpatialReference).get()));
-  check(fitMeasures(shape, ask(*definition, &IGeometryDef::get_HasM) != VARIANT_FALSE));
+  check(fitMeasures(shape, *definition));
 }
 
 }  // namespace

@@ -39,7 +39,7 @@ class FeatureShape : public FeatureEntry<FeatureShape, IFeatureBufferImpl, IFeat
   HRESULT projectShape(IGeometry& shape, ISpatialReference* reference) noexcept;
   HRESULT checkShapeForField(IGeometry* geometry) noexcept;
   HRESULT prepareShapeMeasures(IGeometry* geometry) noexcept;
-  HRESULT shapeFieldHas(HRESULT (IGeometryDef::*property)(VARIANT_BOOL*) noexcept, bool& has) noexcept;
+  HRESULT findDefinition(Ref<IGeometryDef>& definition) noexcept;  // of the shape field
 
   // The record's slot for field_. It is null if the shape was not fetched, and from Setup until SetShapeFieldIndex.
   RowValueSlot* slot_ = nullptr;

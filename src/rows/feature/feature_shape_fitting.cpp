@@ -85,29 +85,25 @@ HRESULT FeatureShape::projectShape(IGeometry& shape, ISpatialReference* referenc
 
 HRESULT FeatureShape::checkShapeForField(IGeometry* geometry) noexcept {
   return attempt<IFeature>([&] {
-    if (const auto featureClass = query<IFeatureClass>(record().owner())) requireTypeFor(*geometry, *featureClass);
-    bool hasZ = false;
-    check(shapeFieldHas(&IGeometryDef::get_HasZ, hasZ));
-    requireZs(*geometry, hasZ);
+    Ref<IGeometryDef> definition;
+    check(findDefinition(definition));
+    const bool hasZ = ask(*definition, &IGeometryDef::get_HasZ) != VARIANT_FALSE;
+    const auto featureClass = query<IFeatureClass>(record().owner());
+    featureClass ? requireFits(*geometry, *featureClass, hasZ) : requireZs(*geometry, hasZ);
   });
 }
 
 HRESULT FeatureShape::prepareShapeMeasures(IGeometry* geometry) noexcept {
-  bool hasM = false;
-  RETURN_IF_FAILED(shapeFieldHas(&IGeometryDef::get_HasM, hasM));
-  return fitMeasures(*geometry, hasM);
+  Ref<IGeometryDef> definition;
+  RETURN_IF_FAILED(findDefinition(definition));
+  return fitMeasures(*geometry, *definition);
 }
 
-HRESULT FeatureShape::shapeFieldHas(HRESULT (IGeometryDef::*property)(VARIANT_BOOL*) noexcept, bool& has) noexcept {
+HRESULT FeatureShape::findDefinition(Ref<IGeometryDef>& definition) noexcept {
   Ref<IField> field;
-  Ref<IGeometryDef> definition;
-  VARIANT_BOOL value = VARIANT_FALSE;
   RETURN_IF_FAILED(record().findField(field_, field));
   RETURN_IF_FAILED(field->get_GeometryDef(definition.out()));
-  if (!definition) return E_UNEXPECTED;
-  RETURN_IF_FAILED((definition.get()->*property)(&value));
-  has = value != VARIANT_FALSE;
-  return S_OK;
+  return definition ? S_OK : E_UNEXPECTED;
 }
 
 }  // namespace vorn
