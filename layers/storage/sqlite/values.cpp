@@ -15,9 +15,9 @@
 #include <vorn/time_values.h>
 
 #include "core/errors.h"
-#include "core/schema/field_types.h"
 #include "core/schema/guid_braces.h"
 #include "core/schema/stored_values.h"
+#include "core/schema/values.h"
 #include "core/sql/sql_values.h"
 #include "framework/text/ascii.h"
 #include "framework/text/utf8.h"
@@ -308,8 +308,11 @@ bool ValueReader::read(sqlite3_value* value, VARIANT& slot) const {
 }
 
 bool ValueReader::readOtherType(sqlite3_value* value, VARIANT& slot) const {
-  if (isDateType(type_)) return readDate(value, type_, slot);
   switch (type_) {
+    case vornFieldTypeDate:
+    case vornFieldTypeDateOnly:
+    case vornFieldTypeTimeOnly:
+      return readDate(value, type_, slot);
     case vornFieldTypeTimestampOffset:
       return readTimestamp(value, timeOffset_, slot);
     case vornFieldTypeBlob:
@@ -327,9 +330,16 @@ bool ValueReader::readOtherType(sqlite3_value* value, VARIANT& slot) const {
       // Another program may have stored it in lower case, which is the same value in every search.
       if (FdaCoreUtil::ValidateGuidFormat(view(slot.bstrVal))) GDBReplicationUtil::makeGuidUpperCase(slot.bstrVal);
       return true;
-    default:  // `read` handles these itself
-      return false;
+    case vornFieldTypeSmallInteger:  // `read` handles these itself
+    case vornFieldTypeInteger:
+    case vornFieldTypeBigInteger:
+    case vornFieldTypeOID:
+    case vornFieldTypeSingle:
+    case vornFieldTypeDouble:
+    case vornFieldTypeString:
+      break;
   }
+  return false;
 }
 
 void ValueReader::readObject(sqlite3_value* value, VARIANT& slot) const {

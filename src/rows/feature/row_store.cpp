@@ -1,6 +1,5 @@
 #include "rows/feature/row_store.h"
 
-#include <algorithm>
 #include <map>
 #include <vector>
 
