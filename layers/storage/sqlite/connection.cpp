@@ -402,16 +402,17 @@ Connection::SchemaMark Connection::schemaMark() {
   leaveOldSnapshot();
   // The commit mark is read first, so that a commit between the two reads is noticed by the next call.
   const std::optional<CommitMark> commit = readCommitMark();
+  int64_t version = latestMark_.version;
   if (!commit || commit != schemaVersionReadAt_ || rollbacks_ != latestMark_.rollbacks) {
     if (!schemaVersionQuery_) schemaVersionQuery_ = prepare("PRAGMA schema_version");
-    schemaVersion_ = schemaVersionQuery_.number();
+    version = schemaVersionQuery_.number();
     schemaVersionReadAt_ = commit;
   }
   // After the rollback of a schema change, the next one may repeat its version number. But the rollback makes SQLite
   // compile all statements again, and it counts that.
   const bool isCompiledAgain = sqlite3_stmt_status(schemaVersionQuery_.get(), SQLITE_STMTSTATUS_REPREPARE, 1) > 0;
-  if (isCompiledAgain || schemaVersion_ != latestMark_.version) forgetIdleStatements();
-  return latestMark_ = {schemaVersion_, rollbacks_};
+  if (isCompiledAgain || version != latestMark_.version) forgetIdleStatements();
+  return latestMark_ = {version, rollbacks_};
 }
 
 // SQLite raises its schema version for DDL alone.

@@ -406,7 +406,7 @@ class Connection {
   void writeWaitingBoxes();
   template <class Action, class Repeat>
   decltype(auto) repeatIfOutdated(Action& action, Repeat&& repeat) {
-    const int64_t version = schemaVersion_;
+    const int64_t version = latestMark_.version;
     try {
       return action();
     } catch (const Failure& failure) {
@@ -472,10 +472,9 @@ class Connection {
   std::unordered_map<std::u16string, uint64_t> rowWrites_;
   std::map<std::tuple<std::string, std::string, vornFieldType>, TypeOfDates::weak_type> typesOfDates_;
   SchemaMark schemaWithAllTables_;
-  SchemaMark latestMark_;  // the result of the latest schemaMark
-  int64_t schemaVersion_ = 0;
+  SchemaMark latestMark_;                          // the result of the latest schemaMark
   Statement schemaVersionQuery_;                   // kept because it runs before most writes
-  std::optional<CommitMark> schemaVersionReadAt_;  // schemaVersion_ is current while the commit mark equals this
+  std::optional<CommitMark> schemaVersionReadAt_;  // latestMark_ is current while the commit mark equals this
   // The latest commit at some moment before the open snapshot began. If it is still the latest, the snapshot is
   // current.
   std::optional<CommitMark> commitBeforeSnapshot_;
