@@ -70,7 +70,7 @@ const std::shared_ptr<const QuerySchema>& QueryResult::currentSchema() {
   if (const auto mark = connection().schemaMark(); mark != schemaMark_) {
     const QuerySchema latest = describe(schema_.get());
     const bool isCurrent = schema_->isCurrent(latest);
-    const bool hasDomains = updateDomains(*schema_, workspace_->domains());
+    const bool hasDomains = !isCurrent || updateDomains(*schema_, workspace_->domains());
     if (!isCurrent || !hasDomains || schema_->with != latest.with) {
       QuerySchema next = isCurrent ? *schema_ : latest;
       if (!hasDomains) next.fieldObjects = makeFields(next, workspace_->domains());

@@ -16,6 +16,7 @@
 #include "core/schema/stored_values.h"
 #include "core/sql/new_names.h"
 #include "core/sql/sql.h"
+#include "framework/cloning/cloning.h"
 #include "framework/text/text.h"
 #include "framework/text/utf8.h"
 #include "geometry/formats/blob.h"
@@ -443,13 +444,6 @@ uint8_t dimensionsOf(sqlite3_stmt* row, int column) {
   return header.flags & (geometry::kBlobZ | geometry::kBlobM);
 }
 
-// Changes the geometry definition of a table that the system tables do not describe: some shapes have Z or M values.
-void addDimensions(TableSchema& table, bool hasZ, bool hasM) {
-  const auto definition = query<IGeometryDefEdit>(table.geometryDef);
-  if (hasZ) check(definition->put_HasZ(VARIANT_TRUE));
-  if (hasM) check(definition->put_HasM(VARIANT_TRUE));
-}
-
 // Returns those flags for the first shapes of a table or view. The shapes of a view are read from the table that it
 // shows, because its own query may take long.
 uint8_t sampleDimensions(Connection& connection, const TableSchema& table, const FieldSchema& field) {
@@ -676,7 +670,9 @@ TableSchema loadTable(Connection& connection, std::u16string_view name, UntypedC
       assumeShapes(table, vornGeometryAny, nullptr);
       const uint8_t dimensions =
           untyped == UntypedColumns::Inferred ? sampleDimensions(connection, table, table.fields[shape]) : 0;
-      addDimensions(table, dimensions & geometry::kBlobZ, dimensions & geometry::kBlobM);
+      const auto definition = query<IGeometryDefEdit>(table.geometryDef);
+      check(definition->put_HasZ(flag(dimensions & geometry::kBlobZ)));
+      check(definition->put_HasM(flag(dimensions & geometry::kBlobM)));
     }
   }
   table.locateFields();
@@ -692,18 +688,14 @@ void requireShapeType(vornGeometryType type) {
 }
 
 void assumeShapes(TableSchema& table, vornGeometryType type, const Ref<ISpatialReference>& reference) {
-  Ref<IGeometryDefEdit> definition;
-  check(create(CLSID_GeometryDef, definition));
+  auto definition = query<IGeometryDefEdit>(cloneOf(table.geometryDef));
+  if (!definition) check(create(CLSID_GeometryDef, definition));
   check(definition->put_GeometryType(type));
   check(definition->putref_SpatialReference(reference.get()));
-  const Ref<IGeometryDef> earlier = table.geometryDef;
   table.featureType = kSimpleFeatureType;
   table.geometryType = type;
   table.geometryDef = query<IGeometryDef>(definition);
   table.reference = reference;
-  if (earlier)
-    addDimensions(table, ask(*earlier, &IGeometryDef::get_HasZ) != VARIANT_FALSE,
-                  ask(*earlier, &IGeometryDef::get_HasM) != VARIANT_FALSE);
 }
 
 bool isCurrent(Connection& connection, const TableSchema& table) {
