@@ -168,6 +168,28 @@ TEST_P(EverySelectionTest, CombineLeavesOutRowsDeletedFromEitherOperand) {
   }
 }
 
+TEST_P(EverySelectionTest, ADeletedRowThatReturnsWithItsIdCanBeSelectedAgain) {
+  plant(4);
+  for (const auto type : {vornSelectionTypeRows, vornSelectionTypeIDs}) {
+    const auto selection = select(GetParam(), among({1, 2}), type);
+    for (const bool removes : {false, true}) {
+      SCOPED_TRACE(testing::Message() << "type " << type << ", removes " << removes);
+      const auto buffer = newBuffer(trees, {});
+      ASSERT_EQ(query<IRowBufferImpl>(buffer)->PutOID64(2), S_OK);
+      ASSERT_EQ(getRow(trees, 2)->Delete(), S_OK);
+      EXPECT_EQ(idsOf(selection), Oids{1});
+      ASSERT_EQ(removes ? removeList(selection, {2}) : S_OK, S_OK);
+      ASSERT_EQ(query<ICursorImpl>(openInsert(trees))->InsertRowWithIDs(buffer.get()), S_OK) << lastError();
+      ASSERT_EQ(selection->Add(2), S_OK);
+      EXPECT_EQ(idsOf(selection), (Oids{1, 2}));
+      EXPECT_EQ(countOf(selection), 2);
+      EXPECT_EQ(sorted(idsOf(combine(selection, vornSetUnion, select(GetParam(), among({4}), type)))), (Oids{1, 2, 4}));
+    }
+    ASSERT_EQ(query<ISelectionSetImpl>(selection)->ConvertToIDs(), S_OK);
+    EXPECT_EQ(idsOf(selection), (Oids{1, 2}));
+  }
+}
+
 TEST_P(EverySelectionTest, SelectionsOfDifferentTablesCannotBeCombined) {
   plant(3);
   const auto shrubs = newTable(workspace, u"Shrubs", newFields({newField(u"OBJECTID", vornFieldTypeOID)}));

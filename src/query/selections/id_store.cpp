@@ -62,13 +62,15 @@ void MemoryStore::show(IdSpan ids) {
   Ids restored;
   std::ranges::copy_if(ids, std::back_inserter(restored), [&](int64_t id) { return hidden_.contains(id); });
   add(restored);
-  for (const int64_t id : restored) hidden_.remove(id);
 }
 
 int64_t IdSetStore::count() { return ask(*set_, &IFIDSet::Count); }
 
 void IdSetStore::add(IdSpan ids) {
-  for (const int64_t id : ids) check(set_->Add(id));
+  for (const int64_t id : ids) {
+    check(set_->Add(id));
+    hidden_.remove(id);
+  }
 }
 
 void IdSetStore::take(IdSpan ids) {
@@ -94,8 +96,10 @@ std::shared_ptr<IdStore> FidSetStore::combined(vornSetOperation operation, ISele
 
 void RowList::add(IdSpan ids) {
   ids_.reserve(ids_.size() + ids.size());
-  for (const int64_t id : ids)
+  for (const int64_t id : ids) {
     if (index_.add(id)) ids_.push_back(id);
+    hidden_.remove(id);
+  }
 }
 
 void RowList::take(IdSpan ids) {

@@ -16,7 +16,7 @@ class IdStore : public std::enable_shared_from_this<IdStore> {
   virtual ~IdStore() = default;
 
   virtual int64_t count() = 0;
-  virtual void add(IdSpan ids) = 0;
+  virtual void add(IdSpan ids) = 0;     // also if they are hidden: a deleted row may return with its ObjectID
   virtual void remove(IdSpan ids) = 0;  // also if they are hidden
   virtual Ref<IEnumIDs> enumerate() = 0;
   // Returns the store's own set of ids, or null if it has none.

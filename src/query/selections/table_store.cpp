@@ -107,7 +107,10 @@ void TableStore::add(IdSpan ids) {
   if (ids.empty()) return;
   check(requireNarrowIds(ids));
   renewIfGone();
+  Ids hidden;
+  std::ranges::copy_if(ids, std::back_inserter(hidden), [&](int64_t id) { return hidden_.contains(id); });
   OwnTransaction transaction(workspace().get());
+  remove(hidden);  // otherwise they would be stored twice
   const Ref<IRowBuffer> buffer = ask(*tables_.selectedObjects, &ITable::CreateRowBuffer);
   const Ref<ICursor> cursor = openInsert(*tables_.selectedObjects, VARIANT_TRUE);
   const Variant selection(id_);
@@ -120,6 +123,7 @@ void TableStore::add(IdSpan ids) {
   }
   check(cursor->Flush());
   transaction.commit();
+  show(hidden);
 }
 
 void TableStore::remove(IdSpan ids) {
