@@ -5,6 +5,7 @@
 #include <vorn/errors.h>
 #include <vorn/ref.h>
 
+#include "framework/streams/stream_bytes.h"
 #include "platform/values/variant.h"
 #include "support/failing_memory.h"
 #include "support/persisted.h"
@@ -62,10 +63,12 @@ TEST_F(PropertySetTest, CloneMakesADeepCopy) {
   ASSERT_EQ(set(inner, u"depth", int32_t{1}), S_OK);
   ASSERT_EQ(set(properties, u"inner", inner), S_OK);
   ASSERT_EQ(set(properties, u"nothing", Variant::null()), S_OK);
+  ASSERT_EQ(set(properties, u"bytes", memoryStreamOf("abc")), S_OK);
   Ref<IClone> clone;
   ASSERT_EQ(query<IClone>(properties)->Clone(clone.out()), S_OK);
   const auto copy = query<IPropertySet>(clone);
   EXPECT_TRUE(equal(copy, properties));
+  EXPECT_NE(get(copy, u"bytes").punkVal, get(properties, u"bytes").punkVal) << "reading a stream moves its position";
   ASSERT_EQ(set(inner, u"depth", int32_t{2}), S_OK);
   EXPECT_FALSE(equal(copy, properties));
   VARIANT_BOOL identical = VARIANT_TRUE;

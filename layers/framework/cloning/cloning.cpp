@@ -51,7 +51,7 @@ HRESULT compareObjects(IUnknown* a, IUnknown* b, bool& equal) noexcept {
   const auto first = query<IClone>(a), second = query<IClone>(b);
   VARIANT_BOOL same = VARIANT_FALSE;
   if (first && second) RETURN_IF_FAILED(first->IsEqual(second.get(), &same));
-  equal = first ? same == VARIANT_TRUE : equal || equalBytes(a, b);
+  equal = first ? same == VARIANT_TRUE : sameObject(a, b) || equalBytes(a, b);
   return S_OK;
 }
 

@@ -11,23 +11,9 @@
 #include "framework/text/text.h"
 #include "platform/answer.h"
 #include "platform/component.h"
-#include "platform/system/locale.h"
 #include "platform/values/variant.h"
 
 namespace vorn {
-namespace {
-
-bool areEqual(const VARIANT& a, const VARIANT& b) {
-  return a.vt == b.vt && (a.vt == VT_NULL || VarCmp(&a, &b, LOCALE_USER_DEFAULT, 0) == 1);
-}
-
-// Copies the value, cloning objects that support IClone.
-Variant copyOf(const VARIANT& value) {
-  if (const auto original = objectIn<IClone>(value)) return cloneObject(original.get());
-  return Variant(value);
-}
-
-}  // namespace
 
 class PropertySet final : public Implements<PropertySet, IPropertySet, IClone, IPersistStream,
                                             Also<IPersist, IPersistStream>, IXMLSerialize> {
@@ -82,7 +68,7 @@ class PropertySet final : public Implements<PropertySet, IPropertySet, IClone, I
       const bool sameCount = other && succeeded(other->get_Count(&count)) && size_t(count) == properties_.size();
       return sameCount && std::ranges::all_of(properties_, [&](const Property& mine) {
                Variant value;
-               return hasValue(other->GetProperty(BString(mine.name), &value)) && areEqual(mine.value, value);
+               return hasValue(other->GetProperty(BString(mine.name), &value)) && equalValues(mine.value, value);
              });
     });
   }
@@ -111,7 +97,7 @@ class PropertySet final : public Implements<PropertySet, IPropertySet, IClone, I
       const std::span given = elementsOf<VARIANT>(values);
       if (elementsOf<BSTR>(names).size() != given.size()) throw Failure(E_INVALIDARG);
       for (const BSTR name : elementsOf<BSTR>(names))
-        copies.push_back({std::u16string(view(name)), copyOf(given[copies.size()])});
+        copies.push_back({std::u16string(view(name)), ownCopy(given[copies.size()])});
       properties_ = std::move(copies);
       dirty_ = true;
     });
