@@ -5,11 +5,11 @@
 
 #include <array>
 #include <memory>
-#include <vector>
 
 #include "framework/files/file_writer.h"
 #include "framework/files/private_files.h"
 #include "framework/streams/stream.h"
+#include "framework/streams/stream_bytes.h"
 #include "framework/text/utf8.h"
 #include "framework/text/value_text.h"
 #include "platform/system/registry.h"
@@ -66,27 +66,23 @@ CipherContext startCipher(const CipherKey& key, CipherDirection direction) {
 }
 
 // Returns false if the input is not authentic.
-bool runCipher(const CipherContext& context, std::span<const uint8_t> input, uint8_t* output) {
+bool runCipher(const CipherContext& context, std::string_view input, char* output) {
+  const auto* const from = reinterpret_cast<const uint8_t*>(input.data());
+  auto* const to = reinterpret_cast<uint8_t*>(output);
   int size = 0;
-  return EVP_CipherUpdate(context.get(), output, &size, input.data(), static_cast<int>(input.size())) == 1 &&
-         EVP_CipherFinal_ex(context.get(), output + size, &size) == 1;
+  return EVP_CipherUpdate(context.get(), to, &size, from, static_cast<int>(input.size())) == 1 &&
+         EVP_CipherFinal_ex(context.get(), to + size, &size) == 1;
 }
 
-std::vector<uint8_t> streamFormOf(const VARIANT& value) {
-  Ref<IStream> stream;
-  check(CreateMemoryStream(stream.out()));
+std::string streamFormOf(const VARIANT& value) {
+  const Ref<IStream> stream = memoryStreamOf({});
   check(write(stream.get(), value));
   check(stream->Seek(0, SeekFrom::Start, nullptr));
-  return readBlock<std::vector<uint8_t>>(stream.get(), bytesLeft(stream.get()));
+  return readToEnd(*stream);
 }
-
-Variant fromStreamForm(std::span<const uint8_t> bytes) {
-  Ref<IStream> stream;
-  check(CreateMemoryStream(stream.out()));
-  check(QxStreamWrite(stream.get(), bytes.data(), static_cast<uint32_t>(bytes.size())));
-  check(stream->Seek(0, SeekFrom::Start, nullptr));
+Variant fromStreamForm(std::string_view bytes) {
   Variant value;
-  check(read(stream.get(), value));
+  check(read(memoryStreamOf(bytes).get(), value));
   return value;
 }
 
@@ -109,9 +105,9 @@ std::u16string encryptSecret(const VARIANT& secret) {
   if (file == defaultKeyFile() && !std::filesystem::exists(file)) createKeyFile(file);
 
   const CipherContext context = startCipher(readKey(file), CipherDirection::Encrypt);
-  const std::vector<uint8_t> plain = streamFormOf(secret);
+  const std::string plain = streamFormOf(secret);
   const Variant encrypted = makeArray(VT_UI1, kTagSize + plain.size());
-  uint8_t* tag = elementsOf<uint8_t>(encrypted).data();
+  char* tag = elementsOf<char>(encrypted).data();
   requireCipher(runCipher(context, plain, tag + kTagSize) &&
                 EVP_CIPHER_CTX_ctrl(context.get(), EVP_CTRL_AEAD_GET_TAG, kTagSize, tag) == 1);
   std::string text;
@@ -129,10 +125,10 @@ std::optional<Variant> decryptSecret(const VARIANT& encrypted) {
     return std::nullopt;  // having no usable key is the same as having another one
   }
   const CipherContext context = startCipher(key, CipherDirection::Decrypt);
-  const std::span<uint8_t> input = elementsOf<uint8_t>(*bytes);
+  const std::span<char> input = elementsOf<char>(*bytes);
   requireCipher(EVP_CIPHER_CTX_ctrl(context.get(), EVP_CTRL_AEAD_SET_TAG, kTagSize, input.data()) == 1);
-  std::vector<uint8_t> plain(input.size() - kTagSize);
-  if (!runCipher(context, input.subspan(kTagSize), plain.data())) return std::nullopt;
+  std::string plain(input.size() - kTagSize, '\0');
+  if (!runCipher(context, {input.data() + kTagSize, plain.size()}, plain.data())) return std::nullopt;
   return fromStreamForm(plain);
 }
 
