@@ -17,17 +17,11 @@ class ErrorInfo final : public Implements<ErrorInfo, IErrorInfo, ICreateErrorInf
   HRESULT GetHelpFile(BSTR* file) noexcept override { return answer(file, helpFile_); }
   HRESULT GetHelpContext(uint32_t* context) noexcept override { return answer(context, helpContext_); }
 
-  HRESULT SetGUID(const Guid& id) noexcept override {
-    id_ = id;
-    return S_OK;
-  }
+  HRESULT SetGUID(const Guid& id) noexcept override { return store(id_, id); }
   HRESULT SetSource(const char16_t* source) noexcept override { return keep(source_, source); }
   HRESULT SetDescription(const char16_t* description) noexcept override { return keep(description_, description); }
   HRESULT SetHelpFile(const char16_t* file) noexcept override { return keep(helpFile_, file); }
-  HRESULT SetHelpContext(uint32_t context) noexcept override {
-    helpContext_ = context;
-    return S_OK;
-  }
+  HRESULT SetHelpContext(uint32_t context) noexcept override { return store(helpContext_, context); }
 
  private:
   // The setters take null-terminated strings, not BSTRs.

@@ -15,10 +15,7 @@ class FieldGroupDescription final
   HRESULT get_Name(BSTR* name) noexcept override { return answer(name, name_); }
   HRESULT put_Name(BSTR name) noexcept override { return keep(name_, name); }
   HRESULT get_FieldNames(IStringArray** names) noexcept override { return answer(names, fieldNames_); }
-  HRESULT putref_FieldNames(IStringArray* names) noexcept override {
-    fieldNames_ = names;
-    return S_OK;
-  }
+  HRESULT putref_FieldNames(IStringArray* names) noexcept override { return store(fieldNames_, names); }
   HRESULT get_IsRestrictive(VARIANT_BOOL* restrictive) noexcept override { return answer(restrictive, isRestrictive_); }
   HRESULT put_IsRestrictive(VARIANT_BOOL restrictive) noexcept override {
     isRestrictive_ = restrictive != VARIANT_FALSE;

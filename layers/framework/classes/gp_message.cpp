@@ -11,15 +11,9 @@ class GPMessage final : public Implements<GPMessage, IGPMessage> {
   static constexpr ClassInfo about{.clsid = CLSID_GPMessage, .name = u"GPMessage"};
 
   HRESULT get_Type(int32_t* type) noexcept override { return answer(type, type_); }
-  HRESULT put_Type(int32_t type) noexcept override {
-    type_ = type;
-    return S_OK;
-  }
+  HRESULT put_Type(int32_t type) noexcept override { return store(type_, type); }
   HRESULT get_ErrorCode(int32_t* code) noexcept override { return answer(code, code_); }
-  HRESULT put_ErrorCode(int32_t code) noexcept override {
-    code_ = code;
-    return S_OK;
-  }
+  HRESULT put_ErrorCode(int32_t code) noexcept override { return store(code_, code); }
   HRESULT get_Description(BSTR* description) noexcept override { return answer(description, description_); }
   HRESULT put_Description(BSTR description) noexcept override { return keep(description_, description); }
 

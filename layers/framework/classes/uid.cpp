@@ -16,10 +16,7 @@ class UID final : public Implements<UID, IUID, IUIDGuid, IXMLSerialize> {
   static constexpr ClassInfo about{.clsid = CLSID_UID, .name = u"UID", .xmlType = u"UID"};
 
   HRESULT get_SubType(int32_t* subtype) noexcept override { return answer(subtype, subtype_); }
-  HRESULT put_SubType(int32_t subtype) noexcept override {
-    subtype_ = subtype;
-    return S_OK;
-  }
+  HRESULT put_SubType(int32_t subtype) noexcept override { return store(subtype_, subtype); }
   HRESULT Compare(IUID* other, VARIANT_BOOL* equal) noexcept override {
     const auto theirs = query<IUIDGuid>(other);
     Guid id;

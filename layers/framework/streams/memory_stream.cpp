@@ -125,10 +125,7 @@ class MemoryStream final
   }
 
   HRESULT get_DocumentVersion(int32_t* version) noexcept override { return answer(version, documentVersion_); }
-  HRESULT put_DocumentVersion(int32_t version) noexcept override {
-    documentVersion_ = version;
-    return S_OK;
-  }
+  HRESULT put_DocumentVersion(int32_t version) noexcept override { return store(documentVersion_, version); }
 
  private:
   uint32_t left() const noexcept { return position_ < size_ ? size_ - static_cast<uint32_t>(position_) : 0; }

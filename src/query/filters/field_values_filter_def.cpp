@@ -33,10 +33,7 @@ class FieldValuesFilterDef final
   HRESULT get_FieldName(BSTR* name) noexcept override { return answer(name, fieldName_); }
   HRESULT put_FieldName(BSTR name) noexcept override { return keep(fieldName_, name); }
   HRESULT get_Values(IFilterValues** values) noexcept override { return answer(values, values_); }
-  HRESULT putref_Values(IFilterValues* values) noexcept override {
-    values_ = values;
-    return S_OK;
-  }
+  HRESULT putref_Values(IFilterValues* values) noexcept override { return store(values_, values); }
 
   HRESULT IsDirty() noexcept override { return S_OK; }
   HRESULT GetSizeMax(uint64_t* size) noexcept override { return answer(size, 0); }

@@ -39,11 +39,11 @@ HRESULT QueryFilter::AddField(BSTR name) noexcept {
 HRESULT QueryFilter::putref_OutputSpatialReference(BSTR fieldName, ISpatialReference* reference) noexcept {
   if (reference && view(fieldName).empty()) return E_INVALIDARG;
   RETURN_IF_FAILED(keep(spatialReferenceFieldName_, fieldName));
-  return set(outputSpatialReference_, reference);
+  return store(outputSpatialReference_, reference);
 }
 
 HRESULT QueryFilter::putref_FilterDefs(IFilterDefs* definitions) noexcept {
-  return definitions ? set(filterDefs_, definitions) : create(CLSID_FilterDefs, filterDefs_);
+  return definitions ? store(filterDefs_, definitions) : create(CLSID_FilterDefs, filterDefs_);
 }
 
 HRESULT QueryFilter::GetOffsetAndLimit(int32_t* offset, int32_t* limit) noexcept {

@@ -48,12 +48,12 @@ class QueryFilter
   }
   HRESULT putref_OutputSpatialReference(BSTR fieldName, ISpatialReference* reference) noexcept override;
   HRESULT get_Resolution(double* resolution) noexcept override { return answer(resolution, resolution_); }
-  HRESULT put_Resolution(double resolution) noexcept override { return set(resolution_, resolution); }
+  HRESULT put_Resolution(double resolution) noexcept override { return store(resolution_, resolution); }
   HRESULT get_OutputTimeOffset(ITimeOffset** offset) noexcept override { return answer(offset, outputTimeOffset_); }
-  HRESULT putref_OutputTimeOffset(ITimeOffset* offset) noexcept override { return set(outputTimeOffset_, offset); }
+  HRESULT putref_OutputTimeOffset(ITimeOffset* offset) noexcept override { return store(outputTimeOffset_, offset); }
 
   HRESULT get_FIDSet(IFIDSet** ids) noexcept override { return answer(ids, fidSet_); }
-  HRESULT putref_FIDSet(IFIDSet* ids) noexcept override { return set(fidSet_, ids); }
+  HRESULT putref_FIDSet(IFIDSet* ids) noexcept override { return store(fidSet_, ids); }
 
   HRESULT get_PostfixClause(BSTR* clause) noexcept override { return answer(clause, postfixClause_); }
   HRESULT put_PostfixClause(BSTR clause) noexcept override { return keep(postfixClause_, clause); }
@@ -65,12 +65,12 @@ class QueryFilter
   HRESULT SetOffsetAndLimit(int32_t offset, int32_t limit) noexcept override;
 
   HRESULT get_Options(IPropertySet** options) noexcept override { return answer(options, options_); }
-  HRESULT putref_Options(IPropertySet* options) noexcept override { return set(options_, options); }
+  HRESULT putref_Options(IPropertySet* options) noexcept override { return store(options_, options); }
   HRESULT get_InternalFlag(VARIANT_BOOL* value) noexcept override { return answer(value, internalFlag_); }
-  HRESULT put_InternalFlag(VARIANT_BOOL value) noexcept override { return set(internalFlag_, value); }
+  HRESULT put_InternalFlag(VARIANT_BOOL value) noexcept override { return store(internalFlag_, value); }
 
   HRESULT get_TimeLimit(int32_t* milliseconds) noexcept override { return answer(milliseconds, timeLimit_); }
-  HRESULT put_TimeLimit(int32_t milliseconds) noexcept override { return set(timeLimit_, milliseconds); }
+  HRESULT put_TimeLimit(int32_t milliseconds) noexcept override { return store(timeLimit_, milliseconds); }
 
   HRESULT Clone(IClone** clone) noexcept override;
   HRESULT Assign(IClone* source) noexcept override;
@@ -88,13 +88,6 @@ class QueryFilter
   std::u16string GetDisplayText(std::u16string_view tables, std::u16string_view subFields,
                                 std::u16string_view whereClause) noexcept override;
   std::u16string GetQueryDefDisplayText(IQueryDefinition* definition) noexcept override;
-
- protected:
-  template <class T, class U>
-  HRESULT set(T& member, const U& value) noexcept {
-    member = value;
-    return S_OK;
-  }
 
  private:
   HRESULT copyFilterDefs(Ref<IFilterDefs>& copies) noexcept;

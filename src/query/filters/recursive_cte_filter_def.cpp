@@ -78,10 +78,7 @@ class RecursiveCTEFilterDef final
   HRESULT get_Text5(BSTR* text) noexcept override { return answer(text, texts_[4]); }
   HRESULT put_Text6(BSTR text) noexcept override { return put(5, text); }
   HRESULT get_Text6(BSTR* text) noexcept override { return answer(text, texts_[5]); }
-  HRESULT put_Number(int32_t number) noexcept override {
-    number_ = number;
-    return S_OK;
-  }
+  HRESULT put_Number(int32_t number) noexcept override { return store(number_, number); }
   HRESULT get_Number(int32_t* number) noexcept override { return answer(number, number_); }
 
  private:

@@ -34,9 +34,9 @@ class SpatialFilter final : public Implements<SpatialFilter, ISpatialFilter, Ext
   }
 
   HRESULT get_SearchOrder(vornSearchOrder* order) noexcept override { return answer(order, searchOrder_); }
-  HRESULT put_SearchOrder(vornSearchOrder order) noexcept override { return set(searchOrder_, order); }
+  HRESULT put_SearchOrder(vornSearchOrder order) noexcept override { return store(searchOrder_, order); }
   HRESULT get_SpatialRel(vornSpatialRelEnum* relation) noexcept override { return answer(relation, spatialRel_); }
-  HRESULT put_SpatialRel(vornSpatialRelEnum relation) noexcept override { return set(spatialRel_, relation); }
+  HRESULT put_SpatialRel(vornSpatialRelEnum relation) noexcept override { return store(spatialRel_, relation); }
   HRESULT get_Geometry(IGeometry** geometry) noexcept override { return answer(geometry, geometry_); }
   HRESULT putref_Geometry(IGeometry* geometry) noexcept override { return SetGeometryEx(geometry, VARIANT_FALSE); }
   HRESULT SetGeometryEx(IGeometry* geometry, VARIANT_BOOL owns) noexcept override;

@@ -48,14 +48,8 @@ class TableSort final : public Implements<TableSort, Also<ITableSort, ITableSort
     if (cursor) request_.selection = nullptr;
     return S_OK;
   }
-  HRESULT putref_QueryFilter(IQueryFilter* filter) noexcept override {
-    request_.filter = filter;
-    return S_OK;
-  }
-  HRESULT putref_Comparer(ITableSortComparer* comparer) noexcept override {
-    request_.comparer = comparer;
-    return S_OK;
-  }
+  HRESULT putref_QueryFilter(IQueryFilter* filter) noexcept override { return store(request_.filter, filter); }
+  HRESULT putref_Comparer(ITableSortComparer* comparer) noexcept override { return store(request_.comparer, comparer); }
   HRESULT get_QueryFilter(IQueryFilter** filter) noexcept override { return answer(filter, request_.filter); }
   HRESULT get_Table(ITable** table) noexcept override {
     RETURN_IF_FAILED(answer(table, request_.table));
@@ -85,10 +79,7 @@ class TableSort final : public Implements<TableSort, Also<ITableSort, ITableSort
     allowsDatabase_ = allow != VARIANT_FALSE;
     return S_OK;
   }
-  HRESULT put_Recycling(VARIANT_BOOL recycling) noexcept override {
-    recycling_ = recycling;
-    return S_OK;
-  }
+  HRESULT put_Recycling(VARIANT_BOOL recycling) noexcept override { return store(recycling_, recycling); }
   HRESULT get_CanSortInDatabase(VARIANT_BOOL* can) noexcept override {
     return produce(can, [&] { return allowsDatabase_ && sorting::testDatabaseSort(request_).has_value(); });
   }

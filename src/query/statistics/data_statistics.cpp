@@ -52,15 +52,9 @@ class DataStatistics final : public Implements<DataStatistics, IDataStatistics> 
     seen_.clear();
     return S_OK;
   }
-  HRESULT put_ReadLimit(int32_t limit) noexcept override {
-    readLimit_ = limit;
-    return S_OK;
-  }
+  HRESULT put_ReadLimit(int32_t limit) noexcept override { return store(readLimit_, limit); }
   HRESULT get_ReadLimit(int32_t* limit) noexcept override { return answer(limit, readLimit_); }
-  HRESULT put_AuxiliaryFlag(VARIANT_BOOL flag) noexcept override {
-    auxiliaryFlag_ = flag;
-    return S_OK;
-  }
+  HRESULT put_AuxiliaryFlag(VARIANT_BOOL flag) noexcept override { return store(auxiliaryFlag_, flag); }
   HRESULT get_AuxiliaryFlag(VARIANT_BOOL* flag) noexcept override { return answer(flag, auxiliaryFlag_); }
   HRESULT get_UniqueTally(int32_t* count) noexcept override { return answer(count, uniqueTally_); }
   HRESULT get_LimitReached(int16_t* reached) noexcept override {
