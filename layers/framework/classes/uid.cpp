@@ -3,10 +3,10 @@
 #include <vorn/serialize.h>
 
 #include "framework/documents/document.h"
-#include "framework/text/text.h"
 #include "platform/answer.h"
 #include "platform/component.h"
 #include "platform/system/prog_ids.h"
+#include "platform/values/guid_text.h"
 #include "platform/values/text_literal.h"
 
 namespace vorn {

@@ -1,7 +1,6 @@
 // The objects that a factory has made and that are still alive, so that it can return one of them again.
 #pragma once
 
-#include <algorithm>
 #include <variant>
 #include <vector>
 

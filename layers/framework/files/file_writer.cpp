@@ -8,8 +8,9 @@
 #include <cstdio>
 
 #include "framework/files/files.h"
-#include "framework/text/text.h"
+#include "framework/text/utf8.h"
 #include "platform/failure.h"
+#include "platform/values/guid_text.h"
 
 namespace vorn {
 namespace {

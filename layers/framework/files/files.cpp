@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "framework/text/text.h"
 #include "framework/text/utf8.h"
 #include "platform/failure.h"
+#include "platform/values/guid_text.h"
 
 namespace vorn {
 

@@ -1,4 +1,3 @@
-#include <charconv>
 
 #include "framework/xml/xpath.h"
 #include "framework/xml_tree/libxml.h"

@@ -9,7 +9,6 @@
 #include <unicode/uloc.h>
 
 #include <atomic>
-#include <cmath>
 #include <map>
 #include <memory>
 #include <mutex>

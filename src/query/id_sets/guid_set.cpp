@@ -7,7 +7,7 @@
 #include "core/persistence/stream_form.h"
 #include "framework/cloning/cloning.h"
 #include "framework/text/delimited_list.h"
-#include "framework/text/text.h"
+#include "platform/values/guid_text.h"
 
 namespace vorn {
 

@@ -1,5 +1,4 @@
 // Id sets and ids, looked up by a 32-bit key such as the id of a class, rule or relationship.
-#include <algorithm>
 #include <map>
 
 #include <vorn/id_sets.h>

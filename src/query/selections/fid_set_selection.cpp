@@ -52,7 +52,7 @@ class GlobalIdStore final : public IdStore {
     return enumerateList([this, owner = shared_from_this()] { return readIds(rows()); });
   }
   Ref<IFIDSet> heldIds() override { return &rows(); }
-  // The cursor never updates.
+  // The cursor is read-only, also for Update.
   Ref<ICursor> search(const RowRequest& request) override {
     return searchIds({request.table, request.filter, request.recycling}, rows());
   }

@@ -5,6 +5,7 @@
 
 #include <vorn/record_number_set.h>
 
+#include "platform/or_throw.h"
 #include "query/selections/selection_base.h"
 
 namespace vorn::selections {
@@ -60,7 +61,7 @@ class FileSelection final : public Implements<FileSelection, IFileSelectionSetIm
       followRows();
       const auto* store = storeAs<selections::RecordNumberStore>();
       if (!store) return Ref<IRecordNumberSet>();
-      // Only the owner of the set can notice its range, so the rows are not counted before.
+      // Only callers of this method see the range, so the rows are counted only here.
       int64_t rowCount = 0;
       check(ask(*this, &ISelectionSet64::get_Target)->RowCount(nullptr, &rowCount));
       check(selections::requireNarrowCount(rowCount));

@@ -14,7 +14,6 @@
 #include "core/tables/table_copy.h"
 #include "core/workspace/own_transaction.h"
 #include "core/workspace/workspaces.h"
-#include "framework/text/text.h"
 #include "framework/text/utf8.h"
 #include "platform/answer.h"
 #include "platform/values/variant.h"
