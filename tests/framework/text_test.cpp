@@ -33,6 +33,10 @@ TEST(TextTest, NamesCompareCaseInsensitively) {
       {u"a\xD800", u"A\xD800", 0, 0},  // an unpaired surrogate
       {u"zoo", u"ähre", -1, -1},
       {u"x\0y"sv, u"X\0Z"sv, -1, -1},
+      {u"a", u"", 1, 1},
+      {u"ab", u"ABC", -1, -1},
+      {u"École2", u"éCOLE1", 1, 1},
+      {u"\uFFFD", u"\U00010400", -1, 1},  // folded strings are ordered by code point, the others by code unit
   };
   for (const auto& [a, b, folded, lowered] : cases) {
     SCOPED_TRACE(testing::PrintToString(std::u16string(a)));
