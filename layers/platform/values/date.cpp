@@ -20,10 +20,10 @@ constexpr sys_days kDayZero = 1899y / December / 30;
 constexpr milliseconds kFirstDay = kDayZero.time_since_epoch();
 constexpr int64_t kSecondsPerDay = 86400;
 
-// A time of day counts equal parts of a second, in the largest unit that matches it.
+// A date whose time of day is a whole number of seconds or, if that does not match it, of the next smaller unit.
 struct RoundedDate {
-  int64_t day = 0, count = 0, perSecond = 1;
-  int digits = 0;  // of the fraction of a second
+  int64_t day = 0, count = 0, perSecond = 1;  // `count` units have passed since midnight
+  int digits = 0;                             // of the fraction of a second
 
   double time() const noexcept { return partOfDay(count, kSecondsPerDay * perSecond); }
 };

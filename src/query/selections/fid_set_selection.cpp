@@ -97,7 +97,8 @@ class GlobalIdStore final : public IdStore {
     return ids;
   }
 
-  // A join has fields of that type, but no GlobalIDs of its own.
+  // A joined table has fields of the type GlobalID, but they identify the rows of its sources. So a table that can name
+  // its own field is asked.
   int32_t fieldIndex() const {
     const Ref<IFields> fields = ask(*table_, &ITable::get_Fields);
     const auto described = query<IGlobalIDClass>(table_);

@@ -170,7 +170,7 @@ HRESULT SelectionBase::onEditsEnded() noexcept {
   return S_OK;
 }
 
-// Edits that an earlier process left behind are discarded, too, and no write of this one stands for them.
+// Discarding the edits also takes back those that an earlier process left behind, which the table has not counted.
 HRESULT SelectionBase::OnStopEditing(VARIANT_BOOL saved) noexcept {
   areAllSuspect_ |= !saved;
   return onEditsEnded();

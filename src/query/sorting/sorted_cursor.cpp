@@ -53,7 +53,7 @@ class SortedCursor final : public Implements<SortedCursor, ReadingCursor, When<F
     if (fields_ && std::ranges::any_of(watches_, &WriteWatch::mayHaveChanged)) {
       waiting_.clear();
       nextToFetch_ = position_;
-      // As many as could be used of the last batch: the caller may be writing each row.
+      // Fetch only as many rows as the caller has used of the last batch, because it may be writing each of them.
       idsPerBatch_ = std::clamp(position_ - fetchedAt_, 1, mostIdsPerBatch_);
     }
     while (position_ < count_) {
@@ -97,8 +97,9 @@ class SortedCursor final : public Implements<SortedCursor, ReadingCursor, When<F
     });
     batches.start(fields_);
     while (const auto row = batches.nextRow()) rows.insert_or_assign(ask(*row, &IRow::get_OID), row);
-    // The caller writes nothing during the search, and what others write may come at any time. Some tables report
-    // changes regularly, because they do not notice them, and a search may take longer than that.
+    // Other watches are restarted before the rows are read. But some tables cannot detect writes, and report a change
+    // at regular intervals instead. If a search takes longer than that, its rows would always seem outdated. The caller
+    // cannot write during the search.
     for (WriteWatch& watch : watches_) watch.restart();
     fetchedAt_ = position_;
     waiting_ = std::move(rows);
