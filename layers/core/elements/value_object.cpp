@@ -7,6 +7,7 @@
 
 #include "core/persistence/copies.h"
 #include "framework/collections/array_elements.h"
+#include "framework/streams/stream_bytes.h"
 #include "platform/or_throw.h"
 #include "platform/values/byte_array.h"
 
@@ -67,11 +68,10 @@ void nameElements(IUnknown* array, const char16_t* typeName) {
 
 HRESULT putStreamed(const DocumentPlace& place, const ElementName& name, IUnknown* object) noexcept {
   return guard([&] {
-    Ref<IStream> stream;
-    check(CreateMemoryStream(stream.out()));
+    const Ref<IStream> stream = memoryStreamOf({});
     check(SaveObject(object, stream.get(), false));
     check(stream->Seek(0, SeekFrom::Start, nullptr));
-    const Variant bytes = byteArrayOf(readBlock<std::string>(stream.get(), bytesLeft(stream.get())));
+    const Variant bytes = byteArrayOf(readToEnd(*stream));
     check(place.xml()->AddByteArray(name.xml, bytes.parray));
   });
 }
@@ -84,11 +84,8 @@ HRESULT getStreamed(const DocumentPlace& place, const ElementName& name, Ref<IUn
     check(place.xml()->GetByteArray(index, &bytes.parray));
     if (!bytes.parray) throw Failure(E_POINTER);
     bytes.vt = VT_ARRAY | VT_UI1;
-    Ref<IStream> stream;
-    check(CreateMemoryStream(stream.out()));
-    check(QxStreamWrite(stream.get(), bytes.parray->data, static_cast<uint32_t>(bytes.parray->count)));
-    check(stream->Seek(0, SeekFrom::Start, nullptr));
-    check(read(stream.get(), object));
+    const std::span<const char> content = elementsOf<char>(bytes);
+    check(read(memoryStreamOf({content.data(), content.size()}).get(), object));
   });
 }
 

@@ -5,6 +5,7 @@
 #include <vorn/geometry.h>
 #include <vorn/streams.h>
 
+#include "framework/streams/stream_bytes.h"
 #include "platform/nesting.h"
 #include "platform/system/locale.h"
 #include "platform/values/variant.h"
@@ -30,10 +31,7 @@ Ref<IUnknown> cloneObject(IUnknown* object) {
   const auto bytes = query<IByteBufferStream>(object);
   if (!bytes) return nullptr;
   const std::span<const char> data = ask(*bytes, &IByteBufferStream::GetBuffer);
-  Ref<IByteBufferStream> stream;
-  check(create(CLSID_MemoryStream, stream));
-  check(stream->ImportFromMemory(data.data(), static_cast<uint32_t>(data.size())));
-  return stream;
+  return memoryStreamOf({data.data(), data.size()});
 }
 
 Variant ownCopy(const VARIANT& value) {

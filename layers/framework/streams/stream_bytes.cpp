@@ -25,11 +25,11 @@ void writeAll(IStream& stream, std::string_view bytes) {
   check(QxStreamWrite(&stream, bytes.data(), static_cast<uint32_t>(bytes.size())));
 }
 
-Ref<IStream> memoryStreamOf(std::string_view bytes) {
-  Ref<IStream> stream;
-  check(CreateMemoryStream(stream.out()));
-  writeAll(*stream, bytes);
-  check(stream->Seek(0, SeekFrom::Start, nullptr));
+Ref<IByteBufferStream> memoryStreamOf(std::string_view bytes) {
+  if (bytes.size() > UINT32_MAX) throw std::bad_alloc();
+  Ref<IByteBufferStream> stream;
+  check(create(CLSID_MemoryStream, stream));
+  check(stream->ImportFromMemory(bytes.data(), static_cast<uint32_t>(bytes.size())));
   return stream;
 }
 

@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include <vorn/ref.h>
+#include <vorn/streams.h>
 
 namespace vorn {
 
@@ -13,6 +14,6 @@ std::string readToEnd(IStream& stream);
 // Writes at the current position.
 void writeAll(IStream& stream, std::string_view bytes);
 // Returns a memory stream that holds a copy of the bytes and is positioned at its start.
-Ref<IStream> memoryStreamOf(std::string_view bytes);
+Ref<IByteBufferStream> memoryStreamOf(std::string_view bytes);
 
 }  // namespace vorn

@@ -85,7 +85,7 @@ HRESULT Topology::get_Extent(IEnvelope** extent) noexcept {
     Statement row = connection().prepare("SELECT Properties FROM vorn_Topologies WHERE ID = ?", id());
     if (!row.step()) throw Failure(error::DatasetNotFound, std::u16string(currentName()));
     TopologyProperties properties;
-    if (!hasValue(MerivalUtil::DecodeTopologyPropertiesInfo(Variant(streamOf(row.blob(0))), properties)) ||
+    if (!hasValue(MerivalUtil::DecodeTopologyPropertiesInfo(Variant(memoryStreamOf(row.blob(0))), properties)) ||
         !properties.extent)
       throw Failure(error::DatabaseError, u"The properties of a topology are damaged.");
     return ask(*properties.extent, &IGeometry::get_Envelope);

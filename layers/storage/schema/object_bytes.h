@@ -7,6 +7,7 @@
 #include <vorn/streams.h>
 
 #include "framework/streams/stream.h"
+#include "framework/streams/stream_bytes.h"
 #include "storage/sqlite/connection.h"
 
 namespace vorn::storage {
@@ -26,14 +27,6 @@ inline void bindBytes(Statement& statement, int index, IByteBufferStream& stream
   statement.bindBlob(index, bytes, size);
 }
 
-// Copies stored bytes into a new stream.
-[[nodiscard]] inline Ref<IByteBufferStream> streamOf(std::string_view bytes) {
-  Ref<IByteBufferStream> stream;
-  check(create(CLSID_MemoryStream, stream));
-  check(stream->ImportFromMemory(bytes.data(), static_cast<uint32_t>(bytes.size())));
-  return stream;
-}
-
 // A stored object that cannot be read, because another program has changed its bytes or its name.
 struct DamagedObject : Failure {
   explicit DamagedObject(std::u16string message) : Failure(error::DatabaseError, std::move(message)) {}
@@ -42,9 +35,8 @@ struct DamagedObject : Failure {
 // Loads an object. Throws a DamagedObject with the message `damaged` if the bytes do not hold an I.
 template <class I>
 [[nodiscard]] Ref<I> objectOf(std::string_view bytes, const char16_t* damaged) {
-  const auto stream = streamOf(bytes);
   Ref<I> object;
-  if (!hasValue(read(stream.get(), object)) || !object) throw DamagedObject(damaged);
+  if (!hasValue(read(memoryStreamOf(bytes).get(), object)) || !object) throw DamagedObject(damaged);
   return object;
 }
 

@@ -4,6 +4,7 @@
 #include <vorn/text_converter.h>
 
 #include "core/schema/guid_braces.h"
+#include "framework/streams/stream_bytes.h"
 #include "framework/text/binary_text.h"
 #include "platform/or_throw.h"
 #include "platform/values/text_literal.h"
@@ -123,12 +124,9 @@ HRESULT Attachment::FromJSON(IJSONObject* json, VARIANT_BOOL requireAll, SAFEARR
     // A partial update never empties the stored file, because clients send empty members for what they do not change.
     const Variant bytes = takeJsonBytes(*json, uploadedBytes);
     if (has(!bytes.isNull() || (requireAll && describesEmptyFile(*json)), u"Attachment does not have data.")) {
-      const std::span<const uint8_t> content = elementsOf<uint8_t>(bytes);
+      const std::span<const char> content = elementsOf<char>(bytes);
       if (content.size() > INT32_MAX) throw Failure(DISP_E_OVERFLOW);
-      Ref<IByteBufferStream> data;
-      check(create(CLSID_MemoryStream, data));
-      check(data->ImportFromMemory(content.data(), static_cast<uint32_t>(content.size())));
-      put(vornAttachmentData, data);
+      put(vornAttachmentData, memoryStreamOf({content.data(), content.size()}));
       put(vornAttachmentSize, static_cast<int32_t>(content.size()));
     }
 
