@@ -180,6 +180,10 @@ TEST_P(EverySelectionTest, ADeletedRowThatReturnsWithItsIdCanBeSelectedAgain) {
       EXPECT_EQ(idsOf(selection), Oids{1});
       ASSERT_EQ(removes ? removeList(selection, {2}) : S_OK, S_OK);
       ASSERT_EQ(query<ICursorImpl>(openInsert(trees))->InsertRowWithIDs(buffer.get()), S_OK) << lastError();
+      const auto newer = select(GetParam(), among({2, 4}), type);
+      EXPECT_EQ(sorted(idsOf(combine(selection, vornSetUnion, newer))), (Oids{1, 2, 4}));
+      EXPECT_EQ(idsOf(combine(selection, vornSetIntersection, newer)), Oids());
+      EXPECT_EQ(sorted(idsOf(combine(newer, vornSetDifference, selection))), (Oids{2, 4}));
       ASSERT_EQ(selection->Add(2), S_OK);
       EXPECT_EQ(idsOf(selection), (Oids{1, 2}));
       EXPECT_EQ(countOf(selection), 2);

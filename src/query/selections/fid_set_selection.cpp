@@ -46,7 +46,7 @@ class GlobalIdStore final : public IdStore {
   bool followsRows() const noexcept override { return false; }  // rows() notices deleted and restored rows itself
   void hide(IdSpan) override { throwHoldsGlobalIds(); }
   void show(IdSpan) override { throwHoldsGlobalIds(); }
-  std::shared_ptr<IdStore> combined(vornSetOperation, ISelectionSetImpl&) override { throwHoldsGlobalIds(); }
+  std::shared_ptr<IdStore> combined(vornSetOperation, ISelectionSetImpl&, bool) override { throwHoldsGlobalIds(); }
 
   Ref<IEnumIDs> enumerate() override {
     return enumerateList([this, owner = shared_from_this()] { return readIds(rows()); });

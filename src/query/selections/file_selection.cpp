@@ -24,7 +24,7 @@ class RecordNumberStore final : public IdSetStore {
     IdSetStore::add(ids);
   }
   Ref<ICursor> search(const RowRequest& request) override { return searchWithIdSet(request, *set()); }
-  std::shared_ptr<IdStore> combined(vornSetOperation operation, ISelectionSetImpl& other) override {
+  std::shared_ptr<IdStore> combined(vornSetOperation operation, ISelectionSetImpl& other, bool) override {
     const auto others = ask(*query<IFileSelectionSetImpl>(&other), &IFileSelectionSetImpl::get_RecordNumberSet);
     return std::make_shared<RecordNumberStore>(applySetOperation(operation, *numbers_, others.get()));
   }

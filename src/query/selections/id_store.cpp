@@ -87,7 +87,7 @@ Ref<IEnumIDs> IdSetStore::enumerate() { return ask(*set_, &IFIDSet::get_IDs); }
 
 std::shared_ptr<IdStore> FidSetStore::copy() { return std::make_shared<FidSetStore>(cloneOf(set())); }
 
-std::shared_ptr<IdStore> FidSetStore::combined(vornSetOperation operation, ISelectionSetImpl& other) {
+std::shared_ptr<IdStore> FidSetStore::combined(vornSetOperation operation, ISelectionSetImpl& other, bool) {
   const auto holder = query<IFIDSetSelectionImpl>(&other);
   const Ref<IFIDSet> others = holder ? ask(*holder, &IFIDSetSelectionImpl::get_IDSet) : idSetOf(idsOf(other));
   if (!others) throwHoldsGlobalIds();
@@ -114,7 +114,7 @@ Ref<IEnumIDs> RowList::enumerate() {
 
 Ref<ICursor> RowList::search(const RowRequest& request) { return searchIds(request, *idSetOf(ids_)); }
 
-std::shared_ptr<IdStore> RowList::combined(vornSetOperation operation, ISelectionSetImpl& other) {
+std::shared_ptr<IdStore> RowList::combined(vornSetOperation operation, ISelectionSetImpl& other, bool) {
   RowList others;
   others.add(idsOf(other));
   const auto result = std::make_shared<RowList>();

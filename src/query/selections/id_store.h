@@ -28,9 +28,10 @@ class IdStore : public std::enable_shared_from_this<IdStore> {
   // Shows those of the ids again that are hidden, because their rows were restored.
   virtual void show(IdSpan ids) = 0;
   Ids hidden() const;
+  bool hidesIds() const noexcept { return hidden_.count() > 0; }
   virtual Ref<ICursor> search(const RowRequest& request) = 0;
-  // `other` is in the same mode, and `operation` is valid.
-  virtual std::shared_ptr<IdStore> combined(vornSetOperation operation, ISelectionSetImpl& other) = 0;
+  // `other` is in the same mode, and `operation` is valid. `hidesIds` says whether either selection hides any.
+  virtual std::shared_ptr<IdStore> combined(vornSetOperation operation, ISelectionSetImpl& other, bool hidesIds) = 0;
   // Returns null if the store has no faster way to copy its ids than a search.
   virtual std::shared_ptr<IdStore> copy() { return nullptr; }
   // Keeps the ids in the workspace, if that is where they are, after the store is destroyed.
@@ -99,7 +100,7 @@ class FidSetStore final : public IdSetStore {
   using IdSetStore::IdSetStore;
 
   std::shared_ptr<IdStore> copy() override;
-  std::shared_ptr<IdStore> combined(vornSetOperation operation, ISelectionSetImpl& other) override;
+  std::shared_ptr<IdStore> combined(vornSetOperation operation, ISelectionSetImpl& other, bool hidesIds) override;
 };
 
 // The ids of a selection in row mode, in the order in which they were added. The rows are read when they are needed.
@@ -112,7 +113,7 @@ class RowList final : public MemoryStore {
   void add(IdSpan ids) override;  // skips those that are present
   Ref<IEnumIDs> enumerate() override;
   Ref<ICursor> search(const RowRequest& request) override;
-  std::shared_ptr<IdStore> combined(vornSetOperation operation, ISelectionSetImpl& other) override;
+  std::shared_ptr<IdStore> combined(vornSetOperation operation, ISelectionSetImpl& other, bool hidesIds) override;
 
  protected:
   bool holds(int64_t id) override { return contains(id); }

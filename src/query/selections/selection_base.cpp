@@ -441,12 +441,9 @@ HRESULT SelectionBase::Combine(ISelectionSet* other, vornSetOperation operation,
     const Ref<SelectionBase> combined = newSelection();
     combined->setUp(target_, [&] {
       return useStore([&](IdStore& store) {
-        std::shared_ptr<IdStore> result = store.combined(operation, *operand);
-        // The database also combines the ids that either operand hides.
-        result->remove(store.hidden());
-        if (const auto* same = implementationOf<SelectionBase>(rows.get(), classInfo().clsid))
-          result->remove(same->ids_->hidden());
-        return result;
+        const auto* same = implementationOf<SelectionBase>(rows.get(), classInfo().clsid);
+        const bool hidesIds = store.hidesIds() || (same && same->ids_->hidesIds());
+        return store.combined(operation, *operand, hidesIds);
       });
     });
     return combined;

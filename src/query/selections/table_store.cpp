@@ -215,14 +215,14 @@ Ref<ICursor> TableStore::search(const RowRequest& request) {
   return searchConditions(request, {condition}, shared_from_this());
 }
 
-std::shared_ptr<IdStore> TableStore::combined(vornSetOperation operation, ISelectionSetImpl& other) {
+std::shared_ptr<IdStore> TableStore::combined(vornSetOperation operation, ISelectionSetImpl& other, bool hidesIds) {
   const Ref<IWorkspace> storage = ask(other, &ISelectionSetImpl::get_Storage);
   if (storage && !sameObject(storage.get(), workspace().get()))
     throw Failure(E_FAIL, u"The selections are not stored in the same workspace.");
   const int32_t first = selectionId(), second = storage ? ask(other, &ISelectionSetImpl::get_SelectionID) : -1;
   OwnTransaction transaction(workspace().get());  // first, so that a failure also removes the new selection's row
   const auto result = std::make_shared<TableStore>(tables_, target_);
-  if (storage) {
+  if (storage && !hidesIds) {  // the database does not know which ids are hidden
     for (const std::string& statement :
          combiningStatements(SqlNames(*tables_.selectedObjects), operation, result->id_, first, second))
       execute(statement);

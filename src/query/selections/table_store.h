@@ -36,7 +36,7 @@ class TableStore final : public IdStore {
   void show(IdSpan ids) override;
   Ref<IEnumIDs> enumerate() override;
   Ref<ICursor> search(const RowRequest& request) override;
-  std::shared_ptr<IdStore> combined(vornSetOperation operation, ISelectionSetImpl& other) override;
+  std::shared_ptr<IdStore> combined(vornSetOperation operation, ISelectionSetImpl& other, bool hidesIds) override;
   void persist() noexcept override { isPersistent_ = true; }
 
  private:
