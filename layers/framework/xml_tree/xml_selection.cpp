@@ -1,4 +1,3 @@
-
 #include "framework/xml/xpath.h"
 #include "framework/xml_tree/libxml.h"
 #include "framework/xml_tree/xml_tree.h"
