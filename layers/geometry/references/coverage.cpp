@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
-#include <numbers>
 
 #include "geometry/shapes/geos.h"
 #include "geometry/shapes/measure.h"
@@ -160,11 +159,6 @@ Coverage findCoverage(const System& system) {
 }
 
 }  // namespace
-
-// The factors of degrees and grads are rounded, but a turn must be exact.
-double turnOf(const CoordinateSystem& geographic) noexcept {
-  return std::round(2e9 * std::numbers::pi / geographic.unitFactor) / 1e9;
-}
 
 double Coverage::nearestLongitude(double longitude, double other) const noexcept {
   return std::abs(other - longitude) > turn / 2 ? longitude + turn * std::round((other - longitude) / turn) : longitude;

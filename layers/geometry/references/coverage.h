@@ -27,9 +27,6 @@ struct Coverage {
   double nearestLongitude(double longitude, double other) const noexcept;
 };
 
-// Returns a full circle in the unit of a geographic system.
-double turnOf(const CoordinateSystem& geographic) noexcept;
-
 // The system must not be undefined. The first call for a projected system probes it, which takes milliseconds.
 std::shared_ptr<const Coverage> coverageOf(const System& system);
 

@@ -414,6 +414,11 @@ std::string versionOfAuthority(const std::string& authority) {
   });
 }
 
+// The factors of degrees and grads are rounded, but a turn must be exact.
+double turnOf(const CoordinateSystem& geographic) noexcept {
+  return std::round(2e9 * std::numbers::pi / geographic.unitFactor) / 1e9;
+}
+
 double defaultTolerance(const CoordinateSystem& system) noexcept {
   constexpr double kMetres = 0.001, kEarthRadius = 6378137;
   if (system.kind == CoordinateSystem::Kind::Geographic) return kMetres / kEarthRadius / system.unitFactor;
@@ -438,7 +443,7 @@ WKSEnvelope projectBounds(PJ* transformation, const WKSEnvelope& from, const Coo
   };
   const WKSEnvelope coarse = imageWith(21), fine = imageWith(43);
   const bool isGeographic = to.kind == CoordinateSystem::Kind::Geographic;
-  const double half = isGeographic ? std::numbers::pi / to.unitFactor : std::numeric_limits<double>::infinity();
+  const double half = isGeographic ? turnOf(to) / 2 : std::numeric_limits<double>::infinity();
   const auto side = [&](double WKSEnvelope::*bound, double end) {
     const double last = fine.*bound, beyond = 2 * last - coarse.*bound;
     return beyond < last ? std::max(beyond, std::min(last, -end)) : std::min(beyond, std::max(last, end));

@@ -46,6 +46,8 @@ WKSEnvelope areaOfUse(const CoordinateSystem& system);
 // Returns the version of the authority's dataset in the PROJ database.
 std::string versionOfAuthority(const std::string& authority);
 
+// Returns a full circle in the unit of a geographic system.
+double turnOf(const CoordinateSystem& geographic) noexcept;
 // Returns 0.001 metres, converted to the system's unit.
 double defaultTolerance(const CoordinateSystem& system) noexcept;
 

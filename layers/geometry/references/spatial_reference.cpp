@@ -161,7 +161,7 @@ class SpatialReference final
   HRESULT get_AngularUnit(IUnit** unit) noexcept override { return makeUnit(unit); }
   HRESULT QueryHorizon(WKSEnvelope* horizon) noexcept override {
     if (!horizon) return E_POINTER;
-    const double half = std::round(std::numbers::pi / value_.system->unitFactor * 1e9) / 1e9;
+    const double half = turnOf(*value_.system) / 2;
     *horizon = {-half, -half / 2, half, half / 2};
     return S_OK;
   }

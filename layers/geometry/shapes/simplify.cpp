@@ -46,8 +46,7 @@ bool simplifyRings(Shape& shape) {
   // A single self-intersecting ring is split into its loops. Overlapping parts are merged, so the overlap stays
   // inside.
   const GeosGeometry valid =
-      shape.breaks.empty() ? GeosGeometry(GEOSMakeValid_r(geos(), geometry.get())) : repaired(geometry.get());
-  if (!valid) throwGeosFailure();
+      shape.breaks.empty() ? own(GEOSMakeValid_r(geos(), geometry.get())) : repaired(geometry.get());
   shape = polygonsOf(valid.get(), shape);
   return true;
 }
