@@ -155,6 +155,21 @@ TEST_F(RecordSetCopyTest, SavedTablesHaveObjectsThatCanBeValidated) {
   EXPECT_TRUE(query<IObject>(getRow(saved, 1)));  // relationship classes take nothing else
 }
 
+// A back end may leave the indexes to its database.
+class UnindexedTable final : public Implements<UnindexedTable, Extends<WrappedTable>> {
+ public:
+  static constexpr ClassInfo about{.name = u"UnindexedTable"};
+  explicit UnindexedTable(const Ref<ITable>& table) : Implements(table, Wrapping()) {}
+  HRESULT get_Indexes(IIndexes** indexes) noexcept override { return refuse<ITable>(indexes, error::NotSupported); }
+};
+
+TEST_F(RecordSetCopyTest, ATableThatReportsNoIndexesIsCopied) {
+  const auto source = seededTable(workspace, u"Things", {.rows = 2});
+  const auto saved = save(recordSetOf(make<UnindexedTable, UnindexedTable>(source)->table()), workspace);
+  ASSERT_TRUE(saved);
+  EXPECT_TRUE(sameRows(snapshotOf(saved), snapshotOf(source)));
+}
+
 TEST_F(RecordSetCopyTest, CopiesLeaveTheIdOfTheSourcesDomainAlone) {
   const auto first = newField(u"Kind", vornFieldTypeInteger), second = newField(u"Second", vornFieldTypeInteger);
   check(first->putref_Domain(newRange(u"Low", 1, 5).get()));

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <map>
 #include <numeric>
+#include <set>
 
 #include <vorn/errors.h>
 #include <vorn/field_checker.h>
@@ -15,6 +16,7 @@
 #include "core/schema/column_lookup.h"
 #include "core/schema/field_lookup.h"
 #include "core/schema/field_types.h"
+#include "core/schema/table_indexes.h"
 #include "core/schema/valid_names.h"
 #include "core/sql/sql.h"
 #include "core/workspace/workspaces.h"
@@ -155,16 +157,13 @@ Ref<IIndex> indexOfCopied(IIndex& index, IFields& target, const std::vector<Copi
 }
 
 void copyIndexes(ITable& source, ITable& target, const std::vector<CopiedField>& copied) {
-  const Ref<IIndexes> indexes = ask(source, &ITable::get_Indexes), present = ask(target, &ITable::get_Indexes);
+  std::set<std::u16string, FoldCaseLess> present;  // such as the spatial index
+  for (const auto& index : indexesOf(target)) present.insert(ask(*index, &IIndex::get_Name).str());
   const Ref<IFields> fields = ask(target, &ITable::get_Fields);
-  for (int32_t i = 0, count = indexes ? ask(*indexes, &IIndexes::get_IndexCount) : 0; i < count; ++i) {
-    Ref<IIndex> index;
-    check(indexes->get_Index(i, index.out()));
-    int32_t known = -1;
-    if (present) check(present->FindIndex(ask(*index, &IIndex::get_Name), &known));  // such as the spatial index
-    const Ref<IIndex> copy = known == -1 ? indexOfCopied(*index, *fields, copied) : nullptr;
-    const HRESULT added = copy ? target.AddIndex(copy.get()) : S_OK;
-    if (added != error::NotSupported) check(added);  // a back end may leave indexes to its database
+  for (const auto& index : indexesOf(source)) {
+    const bool isPresent = present.contains(ask(*index, &IIndex::get_Name).str());
+    const Ref<IIndex> copy = isPresent ? nullptr : indexOfCopied(*index, *fields, copied);
+    if (copy && !supportsIndexes(target.AddIndex(copy.get()))) return;
   }
 }
 

@@ -10,6 +10,7 @@
 #include "core/relationships/relationship_ends.h"
 #include "core/schema/delta_names.h"
 #include "core/schema/field_lookup.h"
+#include "core/schema/table_indexes.h"
 #include "core/schema/values.h"
 #include "core/sql/sql.h"
 #include "core/tables/searches.h"
@@ -190,17 +191,8 @@ void DeltaTable::create() {
 
 // Lets a search find its records as it finds the stored rows. Records may repeat values that are unique in the end.
 void DeltaTable::copyIndexes(ITable& created) {
-  // A back end may leave indexes to its database.
-  const auto isSupported = [](HRESULT result) {
-    if (result == error::NotSupported || result == E_NOTIMPL) return false;
-    check(result);
-    return true;
-  };
-  Ref<IIndexes> indexes;
-  if (!isSupported(edited_.table.get_Indexes(indexes.out()))) return;
-  for (int32_t i = 0, count = indexes ? ask(*indexes, &IIndexes::get_IndexCount) : 0; i < count; ++i) {
-    Ref<IIndex> index;
-    check(indexes->get_Index(i, index.out()));
+  int number = 0;
+  for (const auto& index : indexesOf(edited_.table)) {
     const Ref<IFields> indexed = ask(*index, &IIndex::get_Fields);
     const auto fields = createOrThrow<IFieldsEdit>(CLSID_Fields);
     bool isPlain = true;
@@ -211,10 +203,10 @@ void DeltaTable::copyIndexes(ITable& created) {
     }
     if (!isPlain) continue;
     const auto copy = createOrThrow<IIndexEdit>(CLSID_Index);
-    check(copy->put_Name(BString(toUtf16(fmt::format("Edits{}", i)))));
+    check(copy->put_Name(BString(toUtf16(fmt::format("Edits{}", number++)))));
     check(copy->put_IsAscending(ask(*index, &IIndex::get_IsAscending)));
     check(copy->putref_Fields(fields.get()));
-    if (!isSupported(created.AddIndex(copy.get()))) return;
+    if (!supportsIndexes(created.AddIndex(copy.get()))) return;
   }
 }
 

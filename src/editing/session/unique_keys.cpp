@@ -9,6 +9,7 @@
 #include "core/relationships/relation_key.h"
 #include "core/relationships/relationship_ends.h"
 #include "core/schema/field_lookup.h"
+#include "core/schema/table_indexes.h"
 #include "core/sql/sql.h"
 #include "core/tables/searches.h"
 #include "editing/session/pending_edits.h"
@@ -24,14 +25,7 @@ using UniqueKey = std::vector<int32_t>;
 // Leaves out indexes with the ObjectID or the GlobalID, which no edit can make equal.
 std::vector<UniqueKey> uniqueKeysOf(const EditedTable& table) {
   std::vector<UniqueKey> keys;
-  Ref<IIndexes> indexes;
-  const HRESULT listed = table.table.get_Indexes(indexes.out());
-  if (listed == error::NotSupported || listed == E_NOTIMPL) return keys;  // a back end may leave them to its database
-  check(listed);
-  const int32_t count = indexes ? ask(*indexes, &IIndexes::get_IndexCount) : 0;
-  for (int32_t i = 0; i < count; ++i) {
-    Ref<IIndex> index;
-    check(indexes->get_Index(i, index.out()));
+  for (const auto& index : indexesOf(table.table)) {
     if (!ask(*index, &IIndex::get_IsUnique)) continue;
     const Ref<IFields> fields = ask(*index, &IIndex::get_Fields);
     UniqueKey key;
