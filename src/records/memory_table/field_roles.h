@@ -25,10 +25,8 @@ inline void requireSameFieldCount(IRowBuffer& buffer, IFields& fields) {
 // An index is -1 if there is no such field.
 struct FieldRoles {
   FieldRoles() = default;
-  explicit FieldRoles(IFields& fields) : oid(objectIdIndexOf(fields)) {
-    for (int32_t i = 0, count = ask(fields, &IFields::get_FieldCount); i < count && shape == -1; ++i)
-      if (ask(*fieldAt(fields, i), &IField::get_Type) == vornFieldTypeGeometry) shape = i;
-  }
+  explicit FieldRoles(IFields& fields)
+      : oid(objectIdIndexOf(fields)), shape(firstIndexOfType(fields, vornFieldTypeGeometry)) {}
 
   int32_t oid = -1;
   int32_t shape = -1;  // the first geometry field
