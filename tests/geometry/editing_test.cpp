@@ -1,6 +1,7 @@
 // Splitting, cutting and moving geometries, and filling in Z values.
 #include <map>
 #include <numbers>
+#include <numeric>
 #include <random>
 
 #include <vorn/geometry_editing.h>
@@ -183,6 +184,11 @@ TEST(GeometryEditingTest, LinesCutPolygons) {
   EXPECT_EQ(
       cut(shape(vornGeometryPolygon, {square(0, 0, 10), square(6, 4, 2), square(100, 0, 1)}), line({{3, -1}, {3, 11}})),
       (Areas{30, 67}));
+  // The line first runs along a side. Rounding leaves a narrow spike there, which belongs to the smallest piece.
+  const auto dented = polygon({{5, 7}, {5.727272727272727, 8.454545454545455}, {5, 9}, {9, 10}, {9, 7}});
+  const Areas pieces = cut(dented, line({{4, 5}, {7, 11}, {10, 8}}));
+  EXPECT_EQ(pieces.size(), 3u);
+  EXPECT_NEAR(std::accumulate(pieces.begin(), pieces.end(), 0.0), get(dented, &IArea::get_Area), 1e-9);
 }
 
 TEST(GeometryEditingTest, CuttingWithoutMemoryLosesNoPiece) {

@@ -254,6 +254,11 @@ Shape polygonsOf(const GEOSGeometry* geometry, const Shape& source) {
   return result;
 }
 
+GeosGeometry facesBetween(const GeosGeometry& lines) {
+  const GEOSGeometry* const input[] = {lines.get()};
+  return own(GEOSPolygonize_r(geos(), input, 1));
+}
+
 Shape linesOf(const GEOSGeometry* geometry) {
   Shape result(vornGeometryPolyline);
   forEachMember(geometry, 1, [&](const GEOSGeometry* member) { result.addParts(partOf(member, vornGeometryPath)); });

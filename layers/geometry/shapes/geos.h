@@ -59,6 +59,8 @@ GeosGeometry ringsToGeos(const PlanarShape& shape);  // its rings or paths, as l
 // Collects the polygons of a GEOS result. Vertices that occur in `source` get their Z and M back; new ones get
 // NaN.
 Shape polygonsOf(const GEOSGeometry* geometry, const Shape& source);
+// Returns the areas that lines enclose, as a collection. The lines may meet only at their ends, like those of a union.
+GeosGeometry facesBetween(const GeosGeometry& lines);
 // Collects the lines of a GEOS result as a polyline.
 Shape linesOf(const GEOSGeometry* geometry);
 

@@ -30,27 +30,50 @@ void forEachCrossing(std::span<const WKSPoint> ring, double y, Visit&& visit) {
   }
 }
 
-// Returns a point well inside the ring: the middle of its widest stretch at a few heights. A ring without an area
-// gives the middle of its longest segment. `crossings` is memory that many rings share.
-WKSPoint pointWithin(std::span<const WKSPoint> ring, const WKSEnvelope& bounds, std::vector<double>& crossings) {
-  WKSPoint result = ring[0];
+using Rings = std::span<const std::span<const WKSPoint>>;
+
+// Returns the largest gaps between the heights of the vertices: the size and the middle of each. One of them leads past
+// the spikes of a ring.
+std::vector<std::pair<double, double>> largestGaps(Rings rings) {
+  constexpr size_t kMost = 8;
+  std::vector<double> heights;
+  for (const auto ring : rings)
+    for (const WKSPoint point : ring) heights.push_back(point.Y);
+  std::ranges::sort(heights);
+  std::vector<std::pair<double, double>> gaps;
+  for (size_t i = 1; i < heights.size(); ++i)
+    gaps.emplace_back(heights[i] - heights[i - 1], std::midpoint(heights[i - 1], heights[i]));
+  const size_t count = std::min(gaps.size(), kMost);
+  std::ranges::partial_sort(gaps, gaps.begin() + count, std::greater());
+  gaps.resize(count);
+  return gaps;
+}
+
+// Returns a point well inside a polygon with these rings: the middle of its widest stretch at a few heights. Without an
+// area, this is the middle of the first ring's longest segment. `crossings` is memory that many polygons share.
+WKSPoint pointWithin(Rings rings, const WKSEnvelope& bounds, std::vector<double>& crossings) {
+  WKSPoint result = rings[0][0];
   double widest = 0;
-  for (const double share : {0.49, 0.27, 0.71}) {  // uneven, since horizontal segments often lie halfway
-    const double y = std::lerp(bounds.YMin, bounds.YMax, share);
+  const auto examine = [&](double y) {
     crossings.clear();
-    forEachCrossing(ring, y, [&](double x) { crossings.push_back(x); });
+    for (const auto ring : rings) forEachCrossing(ring, y, [&](double x) { crossings.push_back(x); });
     std::ranges::sort(crossings);
     for (size_t i = 1; i < crossings.size(); i += 2)
       if (const double width = crossings[i] - crossings[i - 1]; width > widest) {
         widest = width;
         result = {crossings[i - 1] + width / 2, y};
       }
-  }
+  };
+  for (const double share : {0.49, 0.27, 0.71})  // uneven, since horizontal segments often lie halfway
+    examine(std::lerp(bounds.YMin, bounds.YMax, share));
+  constexpr double kNoWidth = 1e-9;  // a share of the width of the bounds
+  if (widest > kNoWidth * (bounds.XMax - bounds.XMin)) return result;
+  for (const auto& gap : largestGaps(rings)) examine(gap.second);
   if (widest > 0) return result;
-  for (size_t i = 1; i < ring.size(); ++i)
-    if (const double length = distance(ring[i - 1], ring[i]); length > widest) {
+  for (size_t i = 1; i < rings[0].size(); ++i)
+    if (const double length = distance(rings[0][i - 1], rings[0][i]); length > widest) {
       widest = length;
-      result = {std::midpoint(ring[i - 1].X, ring[i].X), std::midpoint(ring[i - 1].Y, ring[i].Y)};
+      result = {std::midpoint(rings[0][i - 1].X, rings[0][i].X), std::midpoint(rings[0][i - 1].Y, rings[0][i].Y)};
     }
   return result;
 }
@@ -129,6 +152,13 @@ WKSPoint centroidOf(const Shape& shape) {
     }
   }
   return weight > 0 ? WKSPoint{middle.X + x / (3 * weight), middle.Y + y / (3 * weight)} : middle;
+}
+
+WKSPoint pointInside(const Shape& polygon) {
+  std::vector<std::span<const WKSPoint>> rings;
+  for (size_t part = 0; part < polygon.partCount(); ++part) rings.push_back(polygon.partPoints(part));
+  std::vector<double> crossings;
+  return pointWithin(rings, boundsOf(polygon), crossings);
 }
 
 Shape pointAlong(const Shape& shape, double along, bool asRatio) {
@@ -227,7 +257,7 @@ std::vector<uint32_t> ringOwners(std::span<const WKSPoint> points, std::span<con
   std::vector<double> crossings;
   for (const uint32_t i : order) {
     PolygonRing& ring = rings[i];
-    const WKSPoint within = i == order[0] ? WKSPoint() : pointWithin(ring.points, ring.bounds, crossings);
+    const WKSPoint within = i == order[0] ? WKSPoint() : pointWithin({&ring.points, 1}, ring.bounds, crossings);
     if (const PolygonRing* parent = index.around(within, ring.area)) {
       ring.depth = parent->depth + 1;
       if (ring.depth % 2) owners[i] = static_cast<uint32_t>(parent - rings.data());

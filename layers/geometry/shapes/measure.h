@@ -22,6 +22,9 @@ double areaOf(const Shape& shape);
 double doubleArea(std::span<const WKSPoint> ring);
 // Throws E_FAIL for an empty shape.
 WKSPoint centroidOf(const Shape& shape);
+// Returns a point inside a valid polygon that is not empty. Unlike that of GEOS, it is never on the border because of a
+// narrow spike.
+WKSPoint pointInside(const Shape& polygon);
 // Returns the point at a distance along the shape's parts, clamped to the two ends. Z and M are interpolated.
 Shape pointAlong(const Shape& shape, double distance, bool asRatio);
 

@@ -152,21 +152,20 @@ Shape densified(const Shape& shape, double longestSegment) {
 std::vector<Shape> cutBy(const Shape& polygon, const Shape& line) {
   const GeosGeometry whole = toGeos(polygon), cutter = toGeos(line);
   const GeosGeometry border = own(GEOSBoundary_r(geos(), whole.get()));
-  const GeosGeometry edges = own(GEOSUnion_r(geos(), border.get(), cutter.get()));
-  const GEOSGeometry* const input[] = {edges.get()};
-  const GeosGeometry polygonized = own(GEOSPolygonize_r(geos(), input, 1));
+  const GeosGeometry areas = facesBetween(own(GEOSUnion_r(geos(), border.get(), cutter.get())));
 
   struct Face {
-    const GEOSGeometry* area;
+    Shape area;
     GeosGeometry pointInside;
   };
-  std::vector<Face> faces(GEOSGetNumGeometries_r(geos(), polygonized.get()));
+  std::vector<Face> faces(GEOSGetNumGeometries_r(geos(), areas.get()));
   const std::unique_ptr<GEOSSTRtree, void (*)(GEOSSTRtree*)> index(
       GEOSSTRtree_create_r(geos(), 10), [](GEOSSTRtree* tree) { GEOSSTRtree_destroy_r(geos(), tree); });
   if (!index) throwGeosFailure();
   for (int i = 0; i < std::ssize(faces); ++i) {
-    faces[i].area = GEOSGetGeometryN_r(geos(), polygonized.get(), i);
-    faces[i].pointInside = own(GEOSPointOnSurface_r(geos(), faces[i].area));
+    faces[i].area = polygonsOf(GEOSGetGeometryN_r(geos(), areas.get(), i), polygon);
+    const auto [x, y] = pointInside(faces[i].area);
+    faces[i].pointInside = own(GEOSGeom_createPointFromXY_r(geos(), x, y));
     run(GEOSSTRtree_insert_r, index.get(), faces[i].pointInside.get(), &faces[i]);
   }
   std::vector<const Face*> candidates;
@@ -185,7 +184,7 @@ std::vector<Shape> cutBy(const Shape& polygon, const Shape& line) {
     std::vector<Shape> within;
     for (const Face* face : candidates)
       if (checked(GEOSPreparedContains_r(geos(), prepared.get(), face->pointInside.get())))
-        within.push_back(polygonsOf(face->area, polygon));
+        within.push_back(face->area);
     if (within.size() < 2)
       untouched.addParts(polygonsOf(area, polygon));
     else
