@@ -400,6 +400,12 @@ TEST(GeometryTest, SimplifyingKeepsPartsAndIsIdempotent) {
   ASSERT_EQ(query<IPolygon>(twoFields)->SimplifyPolygon(), S_OK);
   EXPECT_EQ(get(twoFields, &IArea::get_Area), 175) << "the overlap is not a hole";
 
+  const Points along = {{3, 7}, {7, 3}, {3, 7}, {1, 5}, {4, 5}, {7, 3}};  // one of its sides three times
+  const auto retraced = shape(vornGeometryPolygon, {along, square(20, 0, 1)});
+  ASSERT_EQ(query<IPolygon>(retraced)->SimplifyPolygon(), S_OK);
+  EXPECT_NEAR(get(retraced, &IArea::get_Area), get(polygon({{3, 7}, {1, 5}, {4, 5}, {7, 3}}), &IArea::get_Area) + 1,
+              1e-9);
+
   const auto bow = polygon({{0, 0}, {10, 10}, {10, 0}, {0, 10}});
   EXPECT_EQ(get(bow, &IArea::get_Area), 0);
   ASSERT_EQ(query<IPolygon>(bow)->SimplifyPolygon(), S_OK);

@@ -63,6 +63,10 @@ std::vector<RelationCase> relationCases() {
       {"an empty shape", area, newGeometry(vornGeometryPolygon), {}},
       {"an empty filter", newGeometry(vornGeometryPolygon), area, {}},
       {"a bow tie", area, polygon({{1, 1}, {4, 4}, {4, 1}, {1, 4}}), {meet, byBounds, byIndex, within}},
+      {"a ring that runs along one of its sides three times",
+       area,
+       polygon({{8, 7}, {12, 3}, {8, 7}, {6, 5}, {9, 5}, {12, 3}}),
+       {meet, byBounds, byIndex, overlap}},
       {"a ring of two points", area, polygon({{1, 1}, {2, 2}}), {meet, byBounds, byIndex, within}},
   };
 }

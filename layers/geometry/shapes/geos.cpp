@@ -10,6 +10,7 @@
 #include <vorn/errors.h>
 
 #include "geometry/shapes/measure.h"
+#include "geometry/shapes/point_locator.h"
 #include "platform/failure.h"
 #include "platform/system/this_thread.h"
 
@@ -265,13 +266,34 @@ Shape linesOf(const GEOSGeometry* geometry) {
   return result;
 }
 
+namespace {
+
+// Divides the plane along all rings, and unites the faces that lie inside the polygon.
+GeosGeometry insideOf(const GEOSGeometry* polygon) {
+  const PlanarShape planar = planarOf(polygonsOf(polygon, Shape()));
+  const PointLocator locator(planar);
+  const GeosGeometry faces = facesBetween(own(GEOSUnaryUnion_r(geos(), ringsToGeos(planar).get())));
+  std::vector<GeosGeometry> inside;
+  forEachMember(faces.get(), 2, [&](const GEOSGeometry* face) {
+    if (locator.locate(pointInside(polygonsOf(face, Shape()))) == Location::Inside)
+      inside.push_back(own(GEOSGeom_clone_r(geos(), face)));
+  });
+  return unionOf(std::move(inside));
+}
+
+}  // namespace
+
 GeosGeometry repaired(const GEOSGeometry* geometry) {
   const std::unique_ptr<GEOSMakeValidParams, void (*)(GEOSMakeValidParams*)> parameters(
       GEOSMakeValidParams_create_r(geos()), [](GEOSMakeValidParams* p) { GEOSMakeValidParams_destroy_r(geos(), p); });
   if (!parameters) throwGeosFailure();
   GEOSMakeValidParams_setMethod_r(geos(), parameters.get(), GEOS_MAKE_VALID_STRUCTURE);
   GEOSMakeValidParams_setKeepCollapsed_r(geos(), parameters.get(), 0);
-  return own(GEOSMakeValidWithParams_r(geos(), geometry, parameters.get()));
+  GeosGeometry result(GEOSMakeValidWithParams_r(geos(), geometry, parameters.get()));
+  if (result) return result;
+  // GEOS fails if a ring runs along one of its sides several times.
+  if (ofThisThread<Context>().wasMemoryShort || dimensionOf(geometry) != 2) throwGeosFailure();
+  return insideOf(geometry);
 }
 
 GeosGeometry madeValid(GeosGeometry geometry) {
