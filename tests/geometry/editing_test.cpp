@@ -1,4 +1,5 @@
 // Splitting, cutting and moving geometries, and filling in Z values.
+#include <ctime>
 #include <map>
 #include <numbers>
 #include <numeric>
@@ -189,6 +190,22 @@ TEST(GeometryEditingTest, LinesCutPolygons) {
   const Areas pieces = cut(dented, line({{4, 5}, {7, 11}, {10, 8}}));
   EXPECT_EQ(pieces.size(), 3u);
   EXPECT_NEAR(std::accumulate(pieces.begin(), pieces.end(), 0.0), get(dented, &IArea::get_Area), 1e-9);
+}
+
+TEST(GeometryEditingTest, AmongManyIslandsOneIsCutQuickly) {
+  constexpr int kIslands = 10'000;
+  const auto islands = newGeometry(vornGeometryPolygon), part = newGeometry(vornGeometryRing);
+  check(query<IZAware>(islands)->put_ZAware(VARIANT_TRUE));
+  for (int i = 0; i < kIslands; ++i) {
+    check(part->SetEmpty());
+    check(query<IPointCollection>(part)->AddWKSPoints(4, square(i * 10, 0, 5).data()));
+    check(query<IGeometryCollection>(islands)->AddGeometry(part.get(), nullptr, nullptr));
+  }
+  const std::clock_t start = std::clock();
+  Ref<IGeometryCollection> pieces;
+  check(query<IPolygonTopology>(islands)->Cut(query<IPolyline>(line({{2, -1}, {2, 6}})).get(), pieces.out()));
+  EXPECT_LT(std::clock() - start, 5 * CLOCKS_PER_SEC);
+  EXPECT_EQ(get(pieces, &IGeometryCollection::get_GeometryCount), 2);
 }
 
 TEST(GeometryEditingTest, CuttingWithoutMemoryLosesNoPiece) {

@@ -4,7 +4,6 @@
 #include <array>
 #include <cmath>
 #include <functional>
-#include <unordered_map>
 #include <utility>
 
 #include <vorn/errors.h>
@@ -228,24 +227,25 @@ GeosGeometry ringsToGeos(const PlanarShape& shape) {
   return build(vornGeometryPolyline, {shape.points, shape.breaks}, {});
 }
 
-Shape polygonsOf(const GEOSGeometry* geometry, const Shape& source) {
-  Shape result(vornGeometryPolygon);
-  result.hasZ = source.hasZ;
-  result.hasM = source.hasM;
-  std::unordered_map<WKSPoint, size_t, PointHash> known;
-  if (source.hasZ || source.hasM)
-    for (size_t i = 0; i < source.points.size(); ++i) known.emplace(source.points[i], i);
+VertexMeasures::VertexMeasures(const Shape& shape) : shape_(shape) {
+  if (shape.hasZ || shape.hasM)
+    for (size_t i = 0; i < shape.points.size(); ++i) vertices_.emplace(shape.points[i], i);
+}
+Measures VertexMeasures::at(WKSPoint place) const {
+  const auto vertex = vertices_.find(place);
+  return vertex == vertices_.end() ? Measures() : shape_.measuresAt(vertex->second);
+}
 
-  const auto addRing = [&](const GEOSGeometry* ring) {
-    Shape part = partOf(ring, vornGeometryRing);
-    part.setZAware(source.hasZ);
-    part.setMAware(source.hasM);
-    for (size_t i = 0; i < part.points.size() && !known.empty(); ++i)
-      if (const auto vertex = known.find(part.points[i]); vertex != known.end()) {
-        if (source.hasZ) part.z[i] = source.z[vertex->second];
-        if (source.hasM) part.m[i] = source.m[vertex->second];
-      }
-    result.addParts(part);
+Shape polygonsOf(const GEOSGeometry* geometry, const VertexMeasures& source) {
+  Shape result(vornGeometryPolygon);
+  result.hasZ = source.shape().hasZ;
+  result.hasM = source.shape().hasM;
+  const auto addRing = [&](const GEOSGeometry* line) {
+    Shape ring(vornGeometryRing);
+    ring.hasZ = result.hasZ;
+    ring.hasM = result.hasM;
+    for (const WKSPoint point : partOf(line, ring.type).points) ring.append(point, source.at(point));
+    result.addParts(ring);
   };
   forEachMember(geometry, 2, [&](const GEOSGeometry* member) {
     addRing(GEOSGetExteriorRing_r(geos(), member));

@@ -6,6 +6,7 @@
 #include <memory>
 #include <string>
 #include <type_traits>
+#include <unordered_map>
 
 #include "geometry/formats/blob.h"
 #include "platform/failure.h"
@@ -56,9 +57,24 @@ GeosGeometry toGeos(const PlanarShape& shape);
 GeosGeometry rectangleToGeos(const WKSEnvelope& bounds);
 GeosGeometry ringsToGeos(const PlanarShape& shape);  // its rings or paths, as lines
 
+// Finds the Z and M of a shape's vertices by their X and Y. The shape must outlive this object.
+class VertexMeasures {
+ public:
+  explicit VertexMeasures(const Shape& shape);
+  const Shape& shape() const noexcept { return shape_; }
+  // Returns NaN for a place without a vertex.
+  Measures at(WKSPoint place) const;
+
+ private:
+  const Shape& shape_;
+  std::unordered_map<WKSPoint, size_t, PointHash> vertices_;  // empty if the shape has neither Z nor M
+};
 // Collects the polygons of a GEOS result. Vertices that occur in `source` get their Z and M back; new ones get
 // NaN.
-Shape polygonsOf(const GEOSGeometry* geometry, const Shape& source);
+Shape polygonsOf(const GEOSGeometry* geometry, const VertexMeasures& source);
+inline Shape polygonsOf(const GEOSGeometry* geometry, const Shape& source) {
+  return polygonsOf(geometry, VertexMeasures(source));
+}
 // Returns the areas that lines enclose, as a collection. The lines may meet only at their ends, like those of a union.
 GeosGeometry facesBetween(const GeosGeometry& lines);
 // Collects the lines of a GEOS result as a polyline.

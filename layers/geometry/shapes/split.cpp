@@ -158,12 +158,13 @@ std::vector<Shape> cutBy(const Shape& polygon, const Shape& line) {
     Shape area;
     GeosGeometry pointInside;
   };
+  const VertexMeasures given(polygon);
   std::vector<Face> faces(GEOSGetNumGeometries_r(geos(), areas.get()));
   const std::unique_ptr<GEOSSTRtree, void (*)(GEOSSTRtree*)> index(
       GEOSSTRtree_create_r(geos(), 10), [](GEOSSTRtree* tree) { GEOSSTRtree_destroy_r(geos(), tree); });
   if (!index) throwGeosFailure();
   for (int i = 0; i < std::ssize(faces); ++i) {
-    faces[i].area = polygonsOf(GEOSGetGeometryN_r(geos(), areas.get(), i), polygon);
+    faces[i].area = polygonsOf(GEOSGetGeometryN_r(geos(), areas.get(), i), given);
     const auto [x, y] = pointInside(faces[i].area);
     faces[i].pointInside = own(GEOSGeom_createPointFromXY_r(geos(), x, y));
     run(GEOSSTRtree_insert_r, index.get(), faces[i].pointInside.get(), &faces[i]);
@@ -186,7 +187,7 @@ std::vector<Shape> cutBy(const Shape& polygon, const Shape& line) {
       if (checked(GEOSPreparedContains_r(geos(), prepared.get(), face->pointInside.get())))
         within.push_back(face->area);
     if (within.size() < 2)
-      untouched.addParts(polygonsOf(area, polygon));
+      untouched.addParts(polygonsOf(area, given));
     else
       std::ranges::move(within, std::back_inserter(pieces));
   }
