@@ -193,17 +193,11 @@ TEST(GeometryEditingTest, LinesCutPolygons) {
 }
 
 TEST(GeometryEditingTest, AmongManyIslandsOneIsCutQuickly) {
-  constexpr int kIslands = 10'000;
-  const auto islands = newGeometry(vornGeometryPolygon), part = newGeometry(vornGeometryRing);
-  check(query<IZAware>(islands)->put_ZAware(VARIANT_TRUE));
-  for (int i = 0; i < kIslands; ++i) {
-    check(part->SetEmpty());
-    check(query<IPointCollection>(part)->AddWKSPoints(4, square(i * 10, 0, 5).data()));
-    check(query<IGeometryCollection>(islands)->AddGeometry(part.get(), nullptr, nullptr));
-  }
+  const auto land = islands(10'000);
+  check(query<IZAware>(land)->put_ZAware(VARIANT_TRUE));
   const std::clock_t start = std::clock();
   Ref<IGeometryCollection> pieces;
-  check(query<IPolygonTopology>(islands)->Cut(query<IPolyline>(line({{2, -1}, {2, 6}})).get(), pieces.out()));
+  check(query<IPolygonTopology>(land)->Cut(query<IPolyline>(line({{2, -1}, {2, 6}})).get(), pieces.out()));
   EXPECT_LT(std::clock() - start, 5 * CLOCKS_PER_SEC);
   EXPECT_EQ(get(pieces, &IGeometryCollection::get_GeometryCount), 2);
 }

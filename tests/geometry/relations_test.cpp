@@ -1,5 +1,6 @@
 // Spatial relations, through IRelationalOperator and as the condition of a search over stored shapes.
 #include <algorithm>
+#include <ctime>
 
 #include "shapes.h"
 
@@ -90,6 +91,18 @@ TEST(SpatialRelationTest, EveryRelationSelectsTheRightShapes) {
       }
     }
   }
+}
+
+TEST(SpatialRelationTest, ManyShapesAreComparedQuicklyWithAFilterOfManyParts) {
+  const auto test = create<ISpatialTest>(CLSID_SpatialTest);
+  ASSERT_EQ(test->Init(islands(10'000).get(), vornSpatialRelTouches, nullptr), S_OK);
+  const std::clock_t start = std::clock();
+  for (int i = 0; i < 300; ++i) {
+    const auto quay = polygon(square(i * 10 + 5, 1, 2)), wreck = polygon(square(i * 10 + 4, 1, 2));
+    EXPECT_TRUE(ask(test, &ISpatialTest::Passes, quay.get()));
+    EXPECT_FALSE(ask(test, &ISpatialTest::Passes, wreck.get()));
+  }
+  EXPECT_LT(std::clock() - start, 10 * CLOCKS_PER_SEC);
 }
 
 TEST(SpatialRelationTest, TheOperatorAgreesWithTheSpatialTest) {

@@ -42,6 +42,17 @@ inline Ref<IGeometry> polygon(Points points) { return shape(vornGeometryPolygon,
 inline Points square(double x, double y, double size) {
   return {{x, y}, {x, y + size}, {x + size, y + size}, {x + size, y}};
 }
+// A polygon with a row of square parts. Each is 5 wide, and the next one starts 10 further east.
+inline Ref<IGeometry> islands(int count) {
+  auto result = newGeometry(vornGeometryPolygon);
+  const auto part = newGeometry(vornGeometryRing);
+  for (int i = 0; i < count; ++i) {
+    EXPECT_EQ(part->SetEmpty(), S_OK);
+    EXPECT_EQ(query<IPointCollection>(part)->AddWKSPoints(4, square(i * 10, 0, 5).data()), S_OK);
+    EXPECT_EQ(query<IGeometryCollection>(result)->AddGeometry(part.get(), nullptr, nullptr), S_OK);
+  }
+  return result;
+}
 inline Ref<IGeometry> envelope(double xMin, double yMin, double xMax, double yMax) {
   auto result = newGeometry(vornGeometryEnvelope);
   const WKSEnvelope bounds{xMin, yMin, xMax, yMax};

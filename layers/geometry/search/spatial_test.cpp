@@ -404,13 +404,16 @@ double SpatialTest::retryStep() const noexcept {
 
 char SpatialTest::evaluate(const GEOSGeometry* filter, const GEOSPreparedGeometry* prepared,
                            const GEOSGeometry* row) const {
+  const auto evaluateNearby = [&](Relation relation) {
+    return relation(geos(), membersNear(filter, row_.bounds).get(), membersNear(row, bounds_).get());
+  };
   switch (relation_) {
     case vornSpatialRelTouches:
-      return GEOSTouches_r(geos(), filter, row);
+      return evaluateNearby(GEOSTouches_r);
     case vornSpatialRelOverlaps:
-      return GEOSOverlaps_r(geos(), filter, row);
+      return evaluateNearby(GEOSOverlaps_r);
     case vornSpatialRelCrosses:
-      return GEOSCrosses_r(geos(), filter, row);
+      return evaluateNearby(GEOSCrosses_r);
     case vornSpatialRelWithin:
       return GEOSPreparedContains_r(geos(), prepared, row);
     case vornSpatialRelContains:

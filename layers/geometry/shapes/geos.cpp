@@ -312,6 +312,23 @@ GeosGeometry unionOf(std::vector<GeosGeometry> members) {
   return own(GEOSUnaryUnion_r(geos(), collection(GEOS_GEOMETRYCOLLECTION, std::move(members)).get()));
 }
 
+GeosGeometry membersNear(const GEOSGeometry* geometry, const WKSEnvelope& bounds) {
+  std::vector<GeosGeometry> members;
+  bool hasOther = false;
+  for (int i = 0; i < GEOSGetNumGeometries_r(geos(), geometry); ++i) {
+    const GEOSGeometry* member = GEOSGetGeometryN_r(geos(), geometry, i);
+    WKSEnvelope box;
+    GEOSGeom_getXMin_r(geos(), member, &box.XMin);
+    GEOSGeom_getYMin_r(geos(), member, &box.YMin);
+    GEOSGeom_getXMax_r(geos(), member, &box.XMax);
+    GEOSGeom_getYMax_r(geos(), member, &box.YMax);
+    if (box.Intersects(bounds) || !std::exchange(hasOther, true))
+      members.push_back(own(GEOSGeom_clone_r(geos(), member)));
+  }
+  if (members.size() == 1) return std::move(members[0]);
+  return collection(GEOSGeomTypeId_r(geos(), geometry), std::move(members));
+}
+
 // Overlays on a grid always succeed. The geometry is put together from what it shares with the other and the rest.
 GeosGeometry nodedOnGrid(const GEOSGeometry* geometry, const GEOSGeometry* other, double step) {
   GeosGeometry shared = own(GEOSIntersectionPrec_r(geos(), geometry, other, step));

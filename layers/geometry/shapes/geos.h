@@ -86,6 +86,9 @@ GeosGeometry repaired(const GEOSGeometry* geometry);
 // and a line without any length becomes its points.
 GeosGeometry madeValid(GeosGeometry geometry);
 GeosGeometry unionOf(std::vector<GeosGeometry> members);
+// Copies the members of a geometry that meet the bounds, and one of the others if there are any. Whatever lies within
+// the bounds touches, overlaps and crosses the copy as it does the whole geometry.
+GeosGeometry membersNear(const GEOSGeometry* geometry, const WKSEnvelope& bounds);
 // Returns a valid geometry rounded to a grid, with a vertex wherever it meets the other valid geometry.
 GeosGeometry nodedOnGrid(const GEOSGeometry* geometry, const GEOSGeometry* other, double step);
 
