@@ -9,6 +9,7 @@
 
 #include "core/relationships/key_search.h"
 #include "core/schema/field_lookup.h"
+#include "core/schema/table_indexes.h"
 #include "core/tables/searches.h"
 #include "core/tables/wrappers.h"
 #include "joins/join/join_keys.h"
@@ -56,14 +57,10 @@ bool isIndexed(const KeyField& key) {
   ITable& table = key.table();
   if (ask(table, &ITable::get_HasOID) && FoldCaseEqual()(ask(table, &ITable::get_OIDFieldName).view(), key.name()))
     return true;
-  const Ref<IIndexes> indexes = ask(table, &ITable::get_Indexes);
-  for (int32_t i = 0, count = indexes ? ask(*indexes, &IIndexes::get_IndexCount) : 0; i < count; ++i) {
-    Ref<IIndex> index;
-    check(indexes->get_Index(i, index.out()));
+  return std::ranges::any_of(indexesOf(table), [&](const Ref<IIndex>& index) {
     const Ref<IFields> fields = ask(*index, &IIndex::get_Fields);
-    if (fields && fieldIndexOf(*fields, key.name()) == 0) return true;
-  }
-  return false;
+    return fields && fieldIndexOf(*fields, key.name()) == 0;
+  });
 }
 
 // Finds each related row by its key in a copy of the destination.
