@@ -188,6 +188,16 @@ TEST_F(RowPairs, LaterBatchesFindTheKeysAfterAFieldIsDeleted) {
   }
 }
 
+TEST_F(RowPairs, LaterBatchesKeepTheFilterOfTheCall) {
+  const Rows sources = manyParks(250);
+  const auto filter = where(u"OBJECTID > 248");
+  check(filter->put_SubFields(BString(u"OBJECTID")));
+  const auto pairs = enumerate(relateInWorkspace(parks, u"Code", trees), sources, filter);
+  EXPECT_TRUE(ask(*filter, &IQueryFilter::get_SubFields).view().ends_with(u"Code"));
+  check(filter->put_WhereClause(BString(u"OBJECTID < 3")));
+  EXPECT_EQ(idPairsOf(pairs), (IdPairs{{249, 249}, {250, 250}}));
+}
+
 TEST_F(RowPairs, BatchedEnumeratorStartsOverWithNewSources) {
   const auto pairs = enumerateInBatches(relationship, rowsOf(parks));
   Ref<IRow> source, related;

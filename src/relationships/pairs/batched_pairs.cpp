@@ -53,7 +53,9 @@ class BatchedSimpleRelClassEnumRowPairsImpl final
     return guard([&] {
       auto elements = elementsOf(*sources);
       if (elements.empty()) return E_INVALIDARG;
-      request_ = requestPairs(request...);
+      PairRequest requested = requestPairs(request...);
+      keepFilter(requested, elements.front().get());
+      request_ = std::move(requested);
       sources_ = std::move(elements);
       return Reset();
     });

@@ -212,6 +212,12 @@ PairRequest requestPairs(IRelationshipClass* relationshipClass, int32_t originKe
           nameOfKeyAt(*relationshipClass, vornRelRoleDestination, destinationKey), allRelated != VARIANT_FALSE, filter};
 }
 
+void keepFilter(PairRequest& request, IUnknown* firstSource) {
+  if (!request.filter) return;
+  const vornRelRole role = roleOfRow(*request.relationshipClass, firstSource);
+  request.filter = filterForPairs(request.filter.get(), requestedKey(request, oppositeOf(role)));
+}
+
 Ref<IRelClassEnumRowPairs> searchPairs(const PairRequest& request, std::vector<Ref<IUnknown>> sources) {
   if (sources.empty()) throw Failure(E_FAIL);
   const vornRelRole role = roleOfRow(*request.relationshipClass, sources.front().get());
