@@ -331,8 +331,8 @@ struct IRowSubtypes : IUnknown {
 // error::ValidationNeedsSql if the table does not implement it.
 struct IValidate : IUnknown {
   static constexpr Guid iid{"80E4FF2C-475D-11D2-9932-0000F80372B4"};
-  // Returns the fields with invalid values. The first field, which is taken to be the ObjectID, and the shape are not
-  // checked.
+  // Returns the fields that IValidationImpl::ValidateField (validation.h) finds invalid. The ObjectID and the shape are
+  // not checked.
   virtual HRESULT Validate(IFields** invalidFields) noexcept = 0;
   virtual HRESULT GetBrokenRules(IEnumRule** rules) noexcept = 0;
   virtual HRESULT GetBrokenRulesForField(BSTR fieldName, IEnumRule** rules) noexcept = 0;

@@ -127,6 +127,12 @@ TEST_F(RowValidationTest, AClassWithoutSubtypesUsesItsFieldsOwnDomains) {
     EXPECT_EQ(messageOf(row), "Field Size attribute value 11 is not within range of 1 and 10 of range domain Small.");
 }
 
+TEST_F(RowValidationTest, TheObjectIdNeedNotBeTheFirstField) {
+  const auto valves = newTable(workspace, u"Valves",
+                               newFields({sizeField(), newField(u"OBJECTID", vornFieldTypeOID), sizeField(u"Depth")}));
+  EXPECT_EQ(invalidFieldsOf(getRow(valves, insert(valves, {11, {}, 11}))), (Lines{"Size", "Depth"}));
+}
+
 TEST_F(RowValidationTest, TheClassExtensionIsAskedAfterTheAttributeRules) {
   const auto extensionId = create<IUID>(CLSID_UID);
   check(query<IUIDGuid>(extensionId)->SetGuid(LeadBan::about.clsid, 0));

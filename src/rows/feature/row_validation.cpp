@@ -22,9 +22,8 @@ HRESULT RowValidation::Validate(IFields** invalidFields) noexcept {
   return withValidator([&](IValidationImpl* validator) -> HRESULT {
     Ref<IFieldsEdit> invalid;
     RETURN_IF_FAILED(create(CLSID_Fields, invalid));
-    // Field 0 is taken to be the ObjectID, and is skipped.
-    for (int32_t index = 1; index < record().fieldCount(); ++index) {
-      if (index == entry<FeatureShape>().fieldIndex()) continue;
+    for (int32_t index = 0; index < record().fieldCount(); ++index) {
+      if (index == record().oidField() || index == entry<FeatureShape>().fieldIndex()) continue;
       Ref<IField> field;
       BString name, message;
       VARIANT_BOOL valid = VARIANT_TRUE;
