@@ -96,10 +96,10 @@ std::vector<std::u16string> numberNames(const JoinedFields& joined, const Joined
 
 }  // namespace
 
-std::u16string numberedName(const std::u16string& qualified,
+std::u16string numberedName(const std::u16string& wanted,
                             const std::function<bool(const std::u16string& name)>& isTaken) {
-  std::u16string name = qualified;
-  for (int number = 1; isTaken(name); ++number) name = qualified + u'_' + toUtf16(std::to_string(number));
+  std::u16string name = wanted;
+  for (int number = 1; isTaken(name); ++number) name = wanted + u'_' + toUtf16(std::to_string(number));
   return name;
 }
 

@@ -28,8 +28,8 @@ struct JoinedFields {
   std::u16string sourceName, destinationName;
 };
 
-// Tables of two workspaces may have the same name, so a repeated name gets a number.
-std::u16string numberedName(const std::u16string& qualified,
+// Returns the wanted name or, if that is taken, the first free one of Name_1, Name_2 and so on.
+std::u16string numberedName(const std::u16string& wanted,
                             const std::function<bool(const std::u16string& name)>& isTaken);
 
 // Returns the position of the field with this entry in the map, or -1.

@@ -15,7 +15,7 @@
 #include "core/sql/sql.h"
 #include "core/tables/row_pump.h"
 #include "framework/cloning/cloning.h"
-#include "framework/text/utf8.h"
+#include "joins/join/joined_fields.h"
 #include "records/set/new_table.h"
 #include "resources/texts.h"
 
@@ -143,10 +143,8 @@ void setFields(OpenQuery& open, bool hasNewIds) {
   if (count == 0) throw Failure(E_INVALIDARG, u"The query has no fields.");
   const auto fields = createOrThrow<IFieldsEdit>(CLSID_Fields);
   if (hasNewIds) {
-    const std::u16string name(loadString(text::ObjectIdField));
-    open.oidField = name;
-    for (int number = 1; fieldIndexOf(*given, open.oidField) >= 0; ++number)
-      open.oidField = name + u'_' + toUtf16(std::to_string(number));
+    open.oidField = joins::numberedName(std::u16string(loadString(text::ObjectIdField)),
+                                        [&](const auto& name) { return fieldIndexOf(*given, name) >= 0; });
     const auto id = createOrThrow<IFieldEdit>(CLSID_Field);
     check(id->put_Name(BString(open.oidField)));
     check(id->put_Type(vornFieldTypeOID));

@@ -4,6 +4,7 @@
 #include <vorn/attachments.h>
 #include <vorn/class_ids.h>
 
+#include "core/persistence/named_values.h"
 #include "framework/files/content_types.h"
 #include "framework/files/file_system_path.h"
 #include "framework/files/file_writer.h"
@@ -11,10 +12,14 @@
 #include "platform/values/variant.h"
 #include "relationships/attachments/attachment_bytes.h"
 #include "relationships/attachments/attachment_forms.h"
-#include "relationships/attachments/transport_names.h"
 
 namespace vorn {
 namespace {
+
+constexpr NamedValue kTransportTypeNames[] = {
+    {vornTransportTypeEmbedded, u"vornTransportTypeEmbedded"},
+    {vornTransportTypeUrl, u"vornTransportTypeUrl"},
+};
 
 bool isAsciiLetterOrDigit(char16_t c) noexcept {
   return (c >= u'0' && c <= u'9') || (c >= u'a' && c <= u'z') || (c >= u'A' && c <= u'Z');

@@ -48,7 +48,6 @@ class RuleSet {
   void add(IAttributeRule& rule);
   void remove(const RulePlace& place);
   void removeSubtype(int32_t subtype) { subtypes_.erase(subtype); }
-  void clear() noexcept { subtypes_.clear(); }
 
  private:
   RuleOwner owner_;
