@@ -1,5 +1,7 @@
 #include "core/relationships/relationship_ends.h"
 
+#include <set>
+
 #include <vorn/dataset_names.h>
 #include <vorn/errors.h>
 #include <vorn/id_sets.h>
@@ -106,6 +108,17 @@ Ref<IUnknown> classOfRow(IUnknown* row) {
   if (const auto object = query<IObject>(row)) return ask(*object, &IObject::get_Class);
   if (const auto plain = query<IRow>(row)) return ask(*plain, &IRow::get_Table);
   return nullptr;
+}
+
+std::vector<Ref<IRelationshipClass>> relationshipClassesOf(IObjectClass& objectClass) {
+  Ref<IEnumRelationshipClass> classes;
+  check(objectClass.get_RelationshipClasses(vornRelRoleAny, classes.out()));
+  std::vector<Ref<IRelationshipClass>> list;
+  std::set<int32_t> ids;
+  for (Ref<IRelationshipClass> each; classes && fetched(classes->Next(each.out()));)
+    if (const int32_t id = ask(*each, &IRelationshipClass::get_RelationshipClassID); id < 0 || ids.insert(id).second)
+      list.push_back(each);
+  return list;
 }
 
 vornRelRole roleOfRow(IRelationshipClass& relationshipClass, IUnknown* row) {

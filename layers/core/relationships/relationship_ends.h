@@ -33,6 +33,10 @@ bool isSameClass(IUnknown* first, IUnknown* second);
 // RowNotFound if a rollback has removed the row.
 Ref<IUnknown> classOfRow(IUnknown* row);
 
+// Returns the relationship classes in which a class takes part. IObjectClass::get_RelationshipClasses lists one that is
+// related to itself for each end; here it is listed once.
+std::vector<Ref<IRelationshipClass>> relationshipClassesOf(IObjectClass& objectClass);
+
 // Returns the end at which a row stands; origin if the class is related to itself. The row's class may be another
 // object for the same table. Throws E_FAIL if the row belongs to neither end.
 vornRelRole roleOfRow(IRelationshipClass& relationshipClass, IUnknown* row);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <map>
-#include <set>
 #include <tuple>
 #include <unordered_map>
 
@@ -123,7 +122,9 @@ std::vector<DetachedRelationship> detachFrom(IRelationshipClass& relationshipCla
 void detachAsOwnDestination(IRelationshipClass& relationshipClass, IFeature& feature, const SplitPolicies& policies,
                             std::vector<DetachedRelationship>& detached) {
   const auto table = query<ITable>(&relationshipClass);
-  if (!table) return;
+  if (!table || !isSameClass(ask(relationshipClass, &IRelationshipClass::get_OriginClass).get(),
+                             ask(relationshipClass, &IRelationshipClass::get_DestinationClass).get()))
+    return;
   const KeyField key(*tableAt(relationshipClass, vornRelRoleDestination),
                      ask(relationshipClass, &IRelationshipClass::get_DestinationPrimaryKey).view());
   KeySearch links(KeyField(*table, ask(relationshipClass, &IRelationshipClass::get_DestinationForeignKey).view()));
@@ -215,15 +216,10 @@ void detachRelationships(IFeature& feature, SplitSource source, std::vector<Deta
   const auto shape = ask(feature, &IFeature::get_Shape);
   const auto reference = shape ? ask(*shape, &IGeometry::get_SpatialReference) : nullptr;
   const auto featureClass = ask(feature, &IObject::get_Class);
-  Ref<IEnumRelationshipClass> classes;
-  check(featureClass->get_RelationshipClasses(vornRelRoleAny, classes.out()));
   const SplitPolicies policies(*featureClass, source);
-  std::set<int32_t> listed;  // a class that is related to itself is listed once for each end
-  for (Ref<IRelationshipClass> each; classes && fetched(classes->Next(each.out()));) {
-    if (listed.insert(ask(*each, &IRelationshipClass::get_RelationshipClassID)).second)
-      std::ranges::move(detachFrom(*each, feature, policies), std::back_inserter(detached));
-    else
-      detachAsOwnDestination(*each, feature, policies, detached);
+  for (const Ref<IRelationshipClass>& each : relationshipClassesOf(*featureClass)) {
+    std::ranges::move(detachFrom(*each, feature, policies), std::back_inserter(detached));
+    detachAsOwnDestination(*each, feature, policies, detached);
   }
   // A relationship class may have stored the feature, which projects its shape to the class's coordinate system.
   if (reference) static_cast<void>(queryOrThrow<IFeatureProject>(&feature)->Project(reference.get()));

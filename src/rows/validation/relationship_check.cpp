@@ -1,12 +1,12 @@
 #include "rows/validation/relationship_check.h"
 
 #include <algorithm>
-#include <set>
 
 #include <vorn/collections.h>
 #include <vorn/id_sets.h>
 #include <vorn/relationship_rule.h>
 
+#include "core/relationships/relationship_ends.h"
 #include "framework/text/utf8.h"
 #include "resources/texts.h"
 
@@ -15,18 +15,6 @@ namespace {
 
 constexpr int32_t kUnsetBound = -1;
 constexpr int32_t kManyObjects = 100'000'000;
-
-// Lists a class that is related to itself once, although the enumerator returns it for both roles.
-std::vector<Ref<IRelationshipClass>> relationshipClassesOf(const ValidatedClass& owner) {
-  Ref<IEnumRelationshipClass> classes;
-  check(owner.tableAs<IObjectClass>()->get_RelationshipClasses(vornRelRoleAny, classes.out()));
-  std::vector<Ref<IRelationshipClass>> list;
-  std::set<int32_t> ids;
-  for (Ref<IRelationshipClass> each; classes && fetched(classes->Next(each.out()));)
-    if (const int32_t id = ask(*each, &IRelationshipClass::get_RelationshipClassID); id < 0 || ids.insert(id).second)
-      list.push_back(each);
-  return list;
-}
 
 RuleList rulesOf(IRelationshipClass& relation) {
   return listRules(ask(relation, &IRelationshipClass::get_RelationshipRules));
@@ -82,7 +70,7 @@ void appendRelationshipRules(const ValidatedClass& owner, std::optional<int32_t>
     const auto ends = query<IRelationshipRule>(rule);
     return ends && (originOf(*ends).subtype == wanted || destinationOf(*ends).subtype == wanted);
   };
-  for (const auto& relation : relationshipClassesOf(owner))
+  for (const auto& relation : relationshipClassesOf(*owner.tableAs<IObjectClass>()))
     std::ranges::copy_if(rulesOf(*relation), std::back_inserter(rules), isWanted);
 }
 
@@ -226,7 +214,7 @@ class RelationshipCheck::Role {
 };
 
 RelationshipCheck::RelationshipCheck(const ValidatedClass& owner) {
-  for (const auto& relation : relationshipClassesOf(owner)) {
+  for (const auto& relation : relationshipClassesOf(*owner.tableAs<IObjectClass>())) {
     const RuleList rules = rulesOf(*relation);
     const bool isComposite = ask(*relation, &IRelationshipClass::get_IsComposite);
     if (rules.empty() && !isComposite) continue;
