@@ -237,6 +237,7 @@ TEST_F(QueryTables, WithoutAScratchWorkspaceTheRowsHaveNoIds) {
   Ref<IRow> row;
   EXPECT_EQ(table->GetRow(1, row.out()), E_FAIL);
   const auto first = next(search(table));
+  EXPECT_EQ(ask(*first, &IRow::get_HasOID), VARIANT_FALSE);
   VARIANT_BOOL equalsItself = VARIANT_FALSE;
   EXPECT_EQ(query<IRowCompare>(first)->IsEqual(first.get(), &equalsItself), S_OK);
   EXPECT_TRUE(equalsItself);

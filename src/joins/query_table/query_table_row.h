@@ -26,7 +26,7 @@ class QueryTableRow final : public WrappingRow<QueryTableRow, WrappingRowResults
   HRESULT put_OID(int64_t oid) noexcept override { return store(generatedOid_, oid); }
 
   HRESULT readValue(int32_t index, VARIANT* value) noexcept;
-  HRESULT get_HasOID(VARIANT_BOOL* has) noexcept override { return answer(has, true); }
+  HRESULT get_HasOID(VARIANT_BOOL* has) noexcept override { return table()->get_HasOID(has); }
   HRESULT get_OID(int64_t* oid) noexcept override;
   HRESULT putref_RedrawArea(IRedrawArea* area) noexcept override;
   // Rows are equal if their inner rows and their ObjectIDs are.
