@@ -37,6 +37,7 @@ class RelationshipEnumerator final : public Implements<RelationshipEnumerator, I
     if (!source) return E_NOINTERFACE;
     const HRESULT opened = object_ ? source->OpenRelationshipCursor(object_.get(), rows_.out())
                                    : source->OpenRelationshipCursorEx(objects_.get(), rows_.out());
+    // Only the enumerators of simple relationships return the reason of a failure.
     return kind_ == Kind::Attributed || succeeded(opened) ? withoutReason(opened) : opened;
   }
 
