@@ -36,7 +36,8 @@ struct WKSEnvelope;
 struct IRowBuffer : IUnknown {
   static constexpr Guid iid{"93684651-1A83-11D1-8802-0000F877762D"};
   // Returns VT_NULL for a null value, and VT_EMPTY for a field that was not fetched or, in a new row, not set. An
-  // object is shared with the row, not copied. A bad index fails with error::FieldNotFound.
+  // object is shared with the row, not copied. A bad index fails with error::FieldNotFound. For the shape field it acts
+  // as IFeature::get_Shape.
   virtual HRESULT get_Value(int32_t index, VARIANT* value) noexcept = 0;
   // Sets a value in memory, converted to the field's type (error::ValueTypeMismatch, or E_INVALIDARG). Also fails with
   // error::FieldNotNullable, error::FieldNotEditable (as for the ObjectID), or error::IndexOutOfRange if the index
@@ -107,10 +108,10 @@ struct IFeature : IObject {
   // the field. A geometry without a spatial reference is assumed to be in the class's. A geometry that belongs to
   // another feature, see get_Shape, is copied instead, and stays as it is.
   //
-  // New features and buffers can share one geometry, unless get_Shape has returned it from one of them: each is stored
-  // with the coordinates of that moment, and a feature keeps them when the geometry is put into the next one. A loader
-  // that reuses a geometry in this way must call putref_SpatialReference again for each. Otherwise the next coordinates
-  // are taken to be in the class's system, and are stored in the wrong place.
+  // New features and buffers can share one geometry, until a caller gets it from one of them: each is stored with the
+  // coordinates of that moment, and a feature keeps them when the geometry is put into the next one. A loader that
+  // reuses a geometry in this way must call putref_SpatialReference again for each. Otherwise the next coordinates are
+  // taken to be in the class's system, and are stored in the wrong place.
   //
   // Fails with error::GeometryTypeUnsupported if the type differs from the class's. If the field has Z values, the
   // geometry must be Z-aware (error::GeometryHasNoZ) with a Z at every vertex (error::GeometryHasNullZ); if not,
@@ -264,7 +265,7 @@ struct IFeatureEvents : IUnknown {
 struct IRowChanges : IUnknown {
   static constexpr Guid iid{"022F7462-69FA-11D3-9FD0-00C04F6BDD84"};
   virtual HRESULT get_ValueChanged(int32_t index, VARIANT_BOOL* changed) noexcept = 0;  // since the last store
-  virtual HRESULT get_OriginalValue(int32_t index, VARIANT* value) noexcept = 0;
+  virtual HRESULT get_OriginalValue(int32_t index, VARIANT* value) noexcept = 0;        // a copy
 };
 struct IRowChangesImpl : IUnknown {
   static constexpr Guid iid{"648165E0-A400-47E8-97AC-639066752904"};

@@ -1,5 +1,7 @@
 // Row objects that are split, moved or deleted after others have changed the stored rows.
+#include <vorn/record_sets.h>
 #include <vorn/selections.h>
+#include <vorn/spatial_cache.h>
 
 #include "feature_edits/edited_classes.h"
 #include "framework/cloning/cloning.h"
@@ -284,8 +286,9 @@ TEST_P(HeldEditsTest, AGeometryBelongsToOneFeature) {
 // Each copy is made from the shape of the last one, before or after that is stored.
 TEST_P(HeldEditsTest, CopiesOfNewFeaturesHaveShapesOfTheirOwn) {
   const auto poles = features(u"Poles", vornGeometryPoint);
-  for (const bool isStoredAtOnce : {true, false}) {
-    SCOPED_TRACE(isStoredAtOnce);
+  for (const auto& [isStoredAtOnce, readsValue] :
+       {std::pair(true, false), {false, false}, {true, true}, {false, true}}) {
+    SCOPED_TRACE(testing::Message() << isStoredAtOnce << readsValue);
     check(poles->DeleteSearchedRows(nullptr));
     auto shape = point(0, 0);
     Rows rows;
@@ -294,7 +297,7 @@ TEST_P(HeldEditsTest, CopiesOfNewFeaturesHaveShapesOfTheirOwn) {
       const auto pole = query<IFeature>(rows.back());
       check(pole->putref_Shape(shape.get()));
       if (isStoredAtOnce) check(pole->Store());
-      shape = shapeOf(pole);
+      shape = readsValue ? objectIn<IGeometry>(valueOf(pole, kFriend + 1)) : shapeOf(pole);
       check(query<ITransform2D>(shape)->Move(vectorOf(10, 0).get()));
     }
     for (const Ref<IRow>& row : rows) ASSERT_EQ(row->Store(), S_OK) << lastError();
@@ -320,6 +323,58 @@ TEST_P(HeldEditsTest, ALoaderMayReuseItsGeometry) {
   }
   for (const auto& [index, x] : {std::pair(0, 0), std::pair(1, 1), std::pair(2, 7)}) {
     EXPECT_EQ(pointsOf(shapeOf(getRow(poles, oidOf(rows[index]))))[0].X, x);
+  }
+}
+
+// A geometry becomes the feature's own when a client gets it from the feature, but not when the library reads it.
+TEST_P(HeldEditsTest, ALoaderMayReuseItsGeometryWhileTheLibraryReadsTheFeatures) {
+  const auto poles = features(u"Poles", vornGeometryPoint), lamps = features(u"Lamps", vornGeometryPoint);
+  const auto history = features(u"History", vornGeometryPoint);
+  relate(u"Carries", poles, lamps, {.isComposite = true, .notification = vornRelNotificationForward});
+  const auto cache = create<ISpatialCache>(CLSID_SpatialCache);
+  check(cache->putref_FeatureClass(query<IFeatureClass>(poles).get()));
+  check(cache->put_Extent(query<IEnvelope>(envelope(-1000, -1000, 1000, 1000)).get()));
+  check(cache->FillCache(nullptr));
+  const auto records = create<IRecordSetInit>(CLSID_RecordSet);
+  check(records->CreateTable(ask(*poles, &ITable::get_Fields).get()));
+  const auto copyWith = [](const Ref<ICursor>& cursor, const Ref<IFeature>& pole) {
+    return cursor->InsertRow(pole.get(), nullptr);
+  };
+  VARIANT_BOOL isEqual = VARIANT_FALSE;
+  const std::pair<const char*, std::function<HRESULT(const Ref<IFeature>&)>> reads[] = {
+      {"none, except that its part follows it", [](const auto&) { return S_OK; }},
+      {"comparison", [&](const auto& pole) { return query<IRowCompare>(pole)->IsEqual(pole.get(), &isEqual); }},
+      {"spatial cache", [&](const auto& pole) { return cache->AddFeature(pole.get()); }},
+      {"copy in a class", [&](const auto& pole) { return copyWith(openInsert(history), pole); }},
+      {"copy in a record set",
+       [&](const auto& pole) { return copyWith(ask(*records, &IRecordSetInit::Insert), pole); }},
+      {"shape before the change",
+       [](const auto& pole) {
+         const auto before = ask(*query<IFeatureChanges>(pole), &IFeatureChanges::get_ShapeBeforeChange);
+         return query<IPoint>(before)->PutCoords(-1, -1);
+       }},
+  };
+  const auto session = query<IWorkspaceEdit>(workspace);
+  check(session->StartEditing());
+  check(session->StartEditOperation());
+  for (const auto& [name, read] : reads) {
+    SCOPED_TRACE(name);
+    const auto shape = point(0, 0);
+    Rows rows;
+    for (const int x : {100, 200, 300}) {
+      const auto pole = place(poles, point(0, 0));
+      place(lamps, point(0, 5), static_cast<int32_t>(oidOf(pole)));
+      check(query<IPoint>(shape)->PutCoords(x, 0));
+      reshape(pole, shape);
+      EXPECT_GE(read(pole), 0) << lastError();
+      rows.push_back(pole);
+    }
+    for (const Ref<IRow>& row : rows) {
+      setValue(row, kCode, u"ours");
+      ASSERT_EQ(row->Store(), S_OK) << lastError();
+      const double x = 100. * (&row - rows.data() + 1);
+      EXPECT_EQ(pointsOf(shapeOf(getRow(poles, oidOf(row)))), (Points{{x, 0}}));
+    }
   }
 }
 

@@ -2,6 +2,7 @@
 
 #include <vorn/spatial_search.h>
 
+#include "core/tables/held_row.h"
 #include "framework/cloning/cloning.h"
 #include "framework/text/utf8.h"
 #include "platform/answer.h"
@@ -71,7 +72,7 @@ HRESULT CursorBase::ShapePassesFilter(IGeometry* shape, bool& passes) const noex
 HRESULT CursorBase::RowPassesFilter(IFeature* feature, bool& passes) const noexcept {
   passes = false;
   Ref<IGeometry> shape;
-  if (test_ && feature) RETURN_IF_FAILED(feature->get_Shape(shape.out()));
+  if (test_ && feature) RETURN_IF_FAILED(guard([&] { shape = RowPeek(*feature).shape(); }));
   const HRESULT result = ShapePassesFilter(shape.get(), passes);
   if (result != E_FAIL || !stored_) return result;
   // If the projection is what failed, repeat it here, where the row is known.

@@ -1,7 +1,12 @@
 // The row objects that clients hold, and their rows.
 #pragma once
 
+#include <vorn/geometry.h>
+#include <vorn/rows.h>
+
 #include "platform/answer.h"
+#include "platform/or_throw.h"
+#include "platform/values/variant.h"
 
 namespace vorn {
 
@@ -14,6 +19,9 @@ struct IHeldRow : IUnknown {
   // For a table that writes the next record into the slots of a recycled row. Forgets everything about the last one
   // except for its values.
   virtual HRESULT StartNextRecord() noexcept = 0;
+  // Like IRowBuffer::get_Value, but does not make the shape the feature's own, because no client gets it. The caller
+  // must neither change it nor keep it.
+  virtual HRESULT PeekValue(int32_t index, VARIANT* value) noexcept = 0;
 };
 
 // Implemented by stored tables.
@@ -29,5 +37,27 @@ struct IReplacedRows : IUnknown {
 inline void requireNotTakenBack(IUnknown* row) {
   if (const auto held = query<IHeldRow>(row)) check(held->RequireNotTakenBack());
 }
+
+// Reads a row that a client may hold. Only a client's own call makes a shape the feature's own, see
+// IFeature::get_Shape, so the library's other classes read the rows of clients with this one. Accepts the row objects
+// of hosts. Methods throw on a failure.
+class RowPeek {
+ public:
+  explicit RowPeek(IRowBuffer& row) noexcept : row_(row), held_(query<IHeldRow>(&row)) {}
+  Variant value(int32_t index) const {
+    Variant value;
+    check(held_ ? held_->PeekValue(index, &value) : row_.get_Value(index, &value));
+    return value;
+  }
+  Ref<IGeometry> shape() const {
+    const auto feature = query<IFeatureBufferImpl>(&row_);
+    const int32_t index = feature ? ask(*feature, &IFeatureBufferImpl::get_ShapeFieldIndex) : -1;
+    return index < 0 ? ask(*query<IFeature>(&row_), &IFeature::get_Shape) : objectIn<IGeometry>(value(index));
+  }
+
+ private:
+  IRowBuffer& row_;
+  const Ref<IHeldRow> held_;  // null for a host's row
+};
 
 }  // namespace vorn

@@ -11,6 +11,7 @@
 #include "core/schema/field_types.h"
 #include "core/schema/stored_values.h"
 #include "core/schema/valid_names.h"
+#include "core/tables/held_row.h"
 #include "core/tables/row_factory.h"
 #include "framework/cloning/cloning.h"
 #include "framework/collections/list_size.h"
@@ -156,9 +157,9 @@ PlannedRow::PlannedRow(const FieldPlan& plan, IRowBuffer& row, Changes changes)
     : plan_(plan), row_(row), changes_(changes), impl_(query<IRowBufferImpl>(&row)) {}
 
 void PlannedRow::fill(IRowBuffer& source) {
+  const RowPeek given(source);
   for (const FieldPlan::Step& step : plan_.steps_) {
-    Variant value;
-    if (step.from >= 0) check(source.get_Value(step.from, &value));
+    Variant value = step.from < 0 ? Variant() : given.value(step.from);
     if (value.vt == VT_DATE && step.type == vornFieldTypeString)
       value = stringOfDate(value.date, *fieldAt(*ask(source, &IRowBuffer::get_Fields), step.from));
     write(step, std::move(value));

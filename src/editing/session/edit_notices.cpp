@@ -5,6 +5,7 @@
 #include <vorn/geometry.h>
 
 #include "core/schema/field_in_row.h"
+#include "core/tables/held_row.h"
 #include "platform/answer.h"
 #include "platform/or_throw.h"
 #include "platform/values/variant.h"
@@ -34,10 +35,8 @@ void EditNotices::end() noexcept {
 // Returns an empty envelope if the row has no shape.
 WKSEnvelope EditNotices::boundsOf(IRowBuffer& row) const {
   WKSEnvelope bounds;
-  Variant shape;
-  if (const int32_t index = indexInRow(row, *fields_, shapeField_); index >= 0)
-    check(row.get_Value(index, shape.out()));
-  const auto measured = objectIn<IEnvelopeQuery>(shape);
+  const int32_t index = indexInRow(row, *fields_, shapeField_);
+  const auto measured = index < 0 ? nullptr : objectIn<IEnvelopeQuery>(RowPeek(row).value(index));
   if (measured) check(measured->QueryWKSEnvelope(&bounds));
   return bounds;
 }

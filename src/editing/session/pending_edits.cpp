@@ -14,6 +14,7 @@
 #include "core/schema/shared_fields.h"
 #include "core/schema/stored_values.h"
 #include "core/tables/changed_shape.h"
+#include "core/tables/held_row.h"
 #include "core/tables/searches.h"
 #include "core/workspace/transacted_change.h"
 #include "editing/session/unique_keys.h"
@@ -66,6 +67,7 @@ class ClientRow {
  public:
   ClientRow(IRowBuffer& row, const EditedTable& table)
       : row_(row),
+        values_(row),
         table_(table),
         isCurrent_(ask(row, &IRowBuffer::get_Fields) == table.fields),
         status_(query<IRowStatusImpl>(&row)) {
@@ -77,7 +79,7 @@ class ClientRow {
   // Returns VT_EMPTY if the row does not carry the field.
   Variant value(int32_t field) const {
     const int32_t index = indexOf(field);
-    return index < 0 ? Variant() : valueAt(row_, index);
+    return index < 0 ? Variant() : values_.value(index);
   }
   // Returns VT_EMPTY if the value is unchanged. A row without marks is compared with the values before.
   Variant changedValue(int32_t field, const VARIANT& before) const {
@@ -85,8 +87,8 @@ class ClientRow {
     const int32_t index = indexOf(field);
     if (index < 0) return {};
     if (status_ && !state) check(status_->get_FieldChangeState(index, &state));
-    if (state) return valueAt(row_, index);
-    Variant value = status_ ? Variant() : valueAt(row_, index);
+    if (state) return values_.value(index);
+    Variant value = status_ ? Variant() : values_.value(index);
     return equalValues(value, before) ? Variant() : value;
   }
 
@@ -102,6 +104,7 @@ class ClientRow {
   int32_t indexOf(int32_t field) const { return isCurrent_ ? field : table_.indexIn(row_, field); }
 
   IRowBuffer& row_;
+  const RowPeek values_;
   const EditedTable& table_;
   const bool isCurrent_;
   const Ref<IRowStatusImpl> status_;

@@ -15,6 +15,7 @@
 #include "core/schema/field_lookup.h"
 #include "core/schema/stored_values.h"
 #include "core/tables/cursors.h"
+#include "core/tables/held_row.h"
 #include "core/tables/new_ids.h"
 #include "core/tables/row_copy.h"
 #include "core/workspace/workspaces.h"
@@ -261,10 +262,11 @@ void ObjectCursor::copyValues(IRowBuffer* from, IRow* to) {
   int32_t shapeField = -1;
   if (feature) check(feature->get_ShapeFieldIndex(&shapeField));
   const Ref<IFields> given = ask(*from, &IRowBuffer::get_Fields), wanted = ask(*to, &IRowBuffer::get_Fields);
+  const RowPeek values(*from);
   for (int32_t place = 0; place < std::ssize(map_); ++place) {
     const int32_t index = map_[place];
     if (index == -1 || index == oidField_ || index == globalIdField_) continue;
-    if (Variant value = valueAt(*from, place); value.vt != VT_EMPTY) {
+    if (Variant value = values.value(place); value.vt != VT_EMPTY) {
       if (value.vt == VT_DATE && ask(*fieldAt(*wanted, index), &IField::get_Type) == vornFieldTypeString)
         value = stringOfDate(value.date, *fieldAt(*given, place));
       if (index == shapeField) value = ownCopy(value);  // SetShape may change it in place

@@ -13,6 +13,7 @@
 #include "core/sql/sql_query.h"
 #include "core/tables/cursor_base.h"
 #include "core/tables/cursors.h"
+#include "core/tables/held_row.h"
 #include "core/tables/row_factory.h"
 #include "framework/cloning/cloning.h"
 
@@ -59,11 +60,12 @@ Ref<IFeature> copyOfFeature(IFeature& feature) {
   const std::span<const int32_t> slotOfField = fieldMapOf(*layout.fields);
   const auto count = static_cast<int32_t>(slotOfField.size());
   RowSlots slots(count);
+  const RowPeek given(feature);
   for (int32_t index = 0; index < count; ++index) {
     const int32_t slot = slotOfField[index];
     if (slot < 0 || slot >= count) continue;
     const vornFieldType type = ask(*places->PeekField(index), &IField::get_Type);
-    Variant value = valueAt(feature, index);
+    Variant value = given.value(index);
     if (type == vornFieldTypeOID) layout.oidField = index;
     if (type == vornFieldTypeGeometry) layout.shapeField = index;
     if (type == vornFieldTypeGeometry && value.vt == VT_UNKNOWN) value = cloneOf(query<IGeometry>(value.punkVal));
@@ -99,7 +101,7 @@ class CacheCursor final : public Implements<CacheCursor, ReadingCursor, FeatureC
   bool needsProjection(IFeature& feature) const {
     if (spatial_.projectsOutput()) return true;
     ISpatialReference* const output = spatial_.outputSpatialReference();
-    const Ref<IGeometry> shape = ask(feature, &IFeature::get_Shape);
+    const Ref<IGeometry> shape = RowPeek(feature).shape();
     const Ref<ISpatialReference> own = shape ? ask(*shape, &IGeometry::get_SpatialReference) : nullptr;
     if (!own || !output || own.get() == output) return false;
     VARIANT_BOOL matches = VARIANT_FALSE;

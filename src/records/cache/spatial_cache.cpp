@@ -4,6 +4,7 @@
 #include <vorn/spatial_cache.h>
 
 #include "core/schema/shared_fields.h"
+#include "core/tables/held_row.h"
 #include "core/workspace/cancellation.h"
 #include "framework/cloning/cloning.h"
 #include "platform/answer.h"
@@ -203,7 +204,7 @@ class SpatialCache final : public Implements<SpatialCache, ISpatialCache> {
 
   // Projects the feature in place, and returns its bounds; nothing if it has no shape.
   std::optional<WKSEnvelope> projectToClass(IFeature& feature) const {
-    const Ref<IGeometry> shape = ask(feature, &IFeature::get_Shape);
+    const Ref<IGeometry> shape = RowPeek(feature).shape();
     if (!shape) return std::nullopt;
     const auto projected = query<IFeatureProject>(&feature);
     if (reference_) check(projected ? projected->Project(reference_.get()) : shape->Project(reference_.get()));

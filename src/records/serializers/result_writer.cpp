@@ -5,6 +5,7 @@
 
 #include "core/schema/field_lookup.h"
 #include "core/tables/geometry_options.h"
+#include "core/tables/held_row.h"
 #include "framework/cloning/cloning.h"
 #include "platform/or_throw.h"
 #include "platform/values/byte_array.h"
@@ -54,7 +55,8 @@ void ResultWriter::writeRow(BSTR name, IRow& row, IFields& fields, std::span<con
   const std::vector<Column> columns = columnsOf(fields);
   std::vector<Variant> values(ask(fields, &IFields::get_FieldCount));
   if (indexes.size() != values.size()) throw Failure(E_INVALIDARG, u"There must be one index for each field.");
-  for (const Column& column : columns) check(row.get_Value(indexes[column.index], &values[column.index]));
+  const RowPeek given(row);
+  for (const Column& column : columns) values[column.index] = given.value(indexes[column.index]);
   writeValues(name, columns, values);
 }
 

@@ -6,6 +6,7 @@
 #include <vorn/errors.h>
 #include <vorn/workspace_name.h>
 
+#include "core/tables/held_row.h"
 #include "core/tables/table_copy.h"
 #include "core/workspace/atomic_change.h"
 #include "core/workspace/workspaces.h"
@@ -72,8 +73,9 @@ int64_t loadCopy(RecordSet& target, IFields& fields, const CopiedRows& rows, int
   if (newId != -1 && indexInRow[newId] != -1) newId = -1;
   int64_t count = 0;
   for (Ref<IRow> row; fetchRow(rows.cursor(), row);) {
+    const RowPeek source(*row);
     for (size_t i = 0; i < values.size(); ++i)
-      if (indexInRow[i] != -1) check(row->get_Value(indexInRow[i], values[i].out()));
+      if (indexInRow[i] != -1) values[i] = source.value(indexInRow[i]);
     ++count;
     for (const int32_t field : {numbered, newId})
       if (field != -1) values[field] = count;

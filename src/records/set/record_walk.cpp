@@ -1,7 +1,10 @@
 #include "records/set/record_walk.h"
 
+#include <algorithm>
+
 #include <vorn/geometry.h>
 
+#include "core/tables/held_row.h"
 #include "framework/cloning/cloning.h"
 #include "records/set/record_set.h"
 #include "records/set/record_set_cursors.h"
@@ -74,11 +77,11 @@ bool RecordWalk::next() {
   Ref<IRow> row;
   int64_t oid = -1;
   if (!fetch(row, oid)) return false;
-  for (size_t i = 0; i < values_.size(); ++i) {
-    if (row)
-      check(row->get_Value(output_.indexes[i], &values_[i]));
-    else
-      values_[i] = oid;
+  if (row) {
+    const RowPeek source(*row);
+    std::ranges::transform(output_.indexes, values_.begin(), [&](int32_t index) { return source.value(index); });
+  } else {
+    std::ranges::fill(values_, Variant(oid));
   }
   projectShapes();
   if (const Ref<IIdCollector>& collector = set_.state().collector)

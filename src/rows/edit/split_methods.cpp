@@ -29,7 +29,7 @@ HRESULT FeatureEdit::SplitByClassMode(IGeometry* splitter, ISet** newFeatures) n
 HRESULT FeatureEdit::SplitAttributesInto(IFeature* target) noexcept {
   if (!target) return E_POINTER;
   Ref<IGeometry> piece;
-  RETURN_IF_FAILED(target->get_Shape(piece.out()));
+  RETURN_IF_FAILED(target->get_ShapeCopy(piece.out()));
   return entry<FeatureEditSteps>().SplitAttributesToRow(piece.get(), target);
 }
 

@@ -19,7 +19,7 @@ Ref<ILine> displacementOf(IObject* changed) {
   VARIANT_BOOL moved = VARIANT_FALSE;
   if (!changes || !hasValue(changes->get_HasShapeChanged(&moved)) || !moved) return nullptr;
   Ref<IGeometry> before, after;
-  if (!hasValue(changes->get_ShapeBeforeChange(before.out())) || !hasValue(feature->get_Shape(after.out())))
+  if (!hasValue(changes->get_ShapeBeforeChange(before.out())) || !hasValue(feature->get_ShapeCopy(after.out())))
     return nullptr;
   const auto from = query<IPoint>(before), to = query<IPoint>(after);
   VARIANT_BOOL isFromEmpty = VARIANT_TRUE, isToEmpty = VARIANT_TRUE;

@@ -52,7 +52,10 @@ HRESULT RowChanges::get_OriginalValue(int32_t index, VARIANT* value) noexcept {
   if (!value) return E_POINTER;
   if (!record().hasField(index)) return E_INVALIDARG;
   const auto original = editOriginals_.find(index);
-  return original == editOriginals_.end() ? row()->get_Value(index, value) : answerCopy(value, original->second);
+  if (original != editOriginals_.end()) return answerCopy(value, original->second);
+  Variant current;
+  RETURN_IF_FAILED(entry<RowStore>().PeekValue(index, &current));
+  return answerCopy(value, current);
 }
 
 HRESULT RowChanges::put_ValueChanged(uint32_t index, VARIANT_BOOL changed) noexcept {

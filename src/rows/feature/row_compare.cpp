@@ -3,6 +3,7 @@
 #include <vorn/collections.h>
 
 #include "core/schema/field_in_row.h"
+#include "core/tables/held_row.h"
 #include "framework/cloning/cloning.h"
 #include "rows/feature/feature.h"
 
@@ -44,6 +45,7 @@ HRESULT RowCompare::compareValues(IRowBuffer* other, ILongArray* ignoredFields, 
   RETURN_IF_FAILED(answer(equal, false));
   if (!other) return E_POINTER;
   const bool isOfSameTable = belongsTo(other, record().owner());
+  const RowPeek given(*other);
   bool allSame = true;
   for (int32_t index = 0; index < record().fieldCount(); ++index) {
     Ref<IField> field;
@@ -51,11 +53,11 @@ HRESULT RowCompare::compareValues(IRowBuffer* other, ILongArray* ignoredFields, 
     Variant mine, others;
     RETURN_IF_FAILED(record().findField(index, field));
     RETURN_IF_FAILED(field->get_Type(&type));
-    RETURN_IF_FAILED(row()->get_Value(index, &mine));
+    RETURN_IF_FAILED(entry<RowStore>().PeekValue(index, &mine));
     int32_t indexInOther = index;
     if (isOfSameTable) RETURN_IF_FAILED(guard([&] { indexInOther = indexInRow(*other, *record().fields(), index); }));
     if (indexInOther < 0) return S_OK;
-    RETURN_IF_FAILED(other->get_Value(indexInOther, &others));
+    RETURN_IF_FAILED(guard([&] { others = given.value(indexInOther); }));
     if (equalValues(mine, others)) continue;
     if (mine.vt != others.vt || !canBeIgnored(type) || !contains(ignoredFields, index)) return S_OK;
     allSame = false;

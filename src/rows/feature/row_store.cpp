@@ -162,6 +162,10 @@ HRESULT RowStore::StartNextRecord() noexcept {
   return entry<FieldChangeStates>().ResetFieldChangeStates();
 }
 
+HRESULT RowStore::PeekValue(int32_t index, VARIANT* value) noexcept {
+  return entry<ValueAccess>().readValue(index, value, false);
+}
+
 HRESULT RowStore::renewObjectId() noexcept {
   if (!record().owner()) return E_FAIL;
   return attempt<IRow>([&] {
@@ -245,6 +249,7 @@ void RowStore::takeOver(IRow& stored, Purpose purpose) {
                               record.rowText());
   if (record.isDeleted()) check(record.ClearDeleted());
 
+  const RowPeek given(stored);  // other clients may hold it
   RowChanges::Originals before = changes.originals();
   try {
     const bool repeats = purpose == Purpose::Store && !hasNewShape && !changes.hasUnsaved();
@@ -257,9 +262,9 @@ void RowStore::takeOver(IRow& stored, Purpose purpose) {
       if (field < 0) continue;  // it was deleted
       const bool isKnown = checksum && checksum == slot->checksum, isChangedInPlace = hasNewShape && !isUnsaved;
       if (index == shapeField && (isKnown || isChangedInPlace)) continue;
-      Variant value = valueAt(stored, field);
+      Variant value = given.value(field);
       if (value.vt == VT_EMPTY) continue;  // the table's query definition leaves the field out
-      if (index == shapeField) value = shapeLike(ownCopy(value), slot->value);  // other clients may hold `stored`
+      if (index == shapeField) value = shapeLike(ownCopy(value), slot->value);
       if (isUnsaved) {
         changes.replaceOriginal(index, std::move(value));
         continue;

@@ -34,6 +34,7 @@ class RowStore : public FeatureEntry<RowStore, IRowImpl, IHeldRow> {
   HRESULT requireNotDeleted() noexcept;
   HRESULT RequireNotTakenBack() noexcept override;
   HRESULT StartNextRecord() noexcept override;
+  HRESULT PeekValue(int32_t index, VARIANT* value) noexcept override;
   // Gives a new row another ObjectID.
   HRESULT renewObjectId() noexcept;
 

@@ -26,15 +26,12 @@ HRESULT refuseField(HRESULT result, IField& field) noexcept {
 HRESULT ValueAccess::get_Value(int32_t index, VARIANT* value) noexcept {
   const RowValueSlot* slot = record().slotOf(index);
   if (!slot || !value || record().isDeleted() || index == entry<FeatureShape>().fieldIndex())
-    return getUnusualValue(index, value);
+    return readValue(index, value, true);
   return copyToNew(value, slot->value);
 }
 
-HRESULT ValueAccess::getUnusualValue(int32_t index, VARIANT* value) noexcept {
-  if (record().isDeleted()) {
-    RETURN_IF_FAILED(entry<RowStore>().requireNotDeleted());
-    return get_Value(index, value);
-  }
+HRESULT ValueAccess::readValue(int32_t index, VARIANT* value, bool isForClient) noexcept {
+  RETURN_IF_FAILED(entry<RowStore>().requireNotDeleted());
   if (!value) return E_POINTER;
   if (!record().hasField(index))
     return refuse<IRowBuffer>(error::FieldNotFound,
@@ -42,9 +39,10 @@ HRESULT ValueAccess::getUnusualValue(int32_t index, VARIANT* value) noexcept {
   VariantInit(value);
   const RowValueSlot* slot = record().slotOf(index);
   if (!slot) return S_OK;  // the field was not fetched
-  Ref<IGeometry> shape = entry<FeatureShape>().heldShape(true);
+  Ref<IGeometry> shape =
+      index == entry<FeatureShape>().fieldIndex() ? entry<FeatureShape>().heldShape(isForClient) : nullptr;
   if (!shape) return copyToNew(value, slot->value);
-  RETURN_IF_FAILED(entry<ShapeChanges>().own(shape, false));
+  if (isForClient) RETURN_IF_FAILED(entry<ShapeChanges>().own(shape, true));
   return answer(value, Variant(shape));
 }
 

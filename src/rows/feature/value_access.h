@@ -38,10 +38,11 @@ class ValueAccess : public FeatureEntry<ValueAccess, IRow64, IFeature, IFeatureB
 
   // Moves a value into a field's slot without validating it, and records the change.
   HRESULT replaceValue(int32_t index, RowValueSlot& slot, Variant&& value) noexcept;
+  // Covers all cases of get_Value. It is kept out of line so that the common case of that saves no registers. Only a
+  // shape that a client reads becomes the feature's own.
+  [[gnu::noinline]] HRESULT readValue(int32_t index, VARIANT* value, bool isForClient) noexcept;
 
  private:
-  // The rare cases of get_Value, which are kept out of line so that the common case saves no registers.
-  [[gnu::noinline]] HRESULT getUnusualValue(int32_t index, VARIANT* value) noexcept;
   // Validates a value and converts it to the type that the field stores.
   HRESULT fitValue(int32_t index, IField& field, vornFieldType type, const VARIANT& value, Variant& fitted) noexcept;
 };

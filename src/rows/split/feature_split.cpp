@@ -106,7 +106,7 @@ class FeatureSplit {
       throw Failure(error::PolylineNeedsPointSplitter);
     }
     SplitPieces pieces;
-    whole_ = ask(row_, &IFeature::get_Shape);
+    whole_ = ask(row_, &IFeature::get_ShapeCopy);
     if (whole_ && !ask(*whole_, &IGeometry::get_IsEmpty)) {
       const Ref<IGeometry> aligned = AlignToSpatialReference(*whole_, splitter_);
       pieces =

@@ -13,6 +13,7 @@
 #include "core/relationships/relationship_ends.h"
 #include "core/schema/field_lookup.h"
 #include "core/schema/field_types.h"
+#include "core/tables/held_row.h"
 #include "core/tables/row_copy.h"
 #include "rows/feature/feature.h"
 #include "rows/split/pieces.h"
@@ -213,7 +214,7 @@ DetachedRelationship relationshipOf(IFeatureRelationshipInfo& record) {
 }  // namespace
 
 void detachRelationships(IFeature& feature, SplitSource source, std::vector<DetachedRelationship>& detached) {
-  const auto shape = ask(feature, &IFeature::get_Shape);
+  const auto shape = RowPeek(feature).shape();
   const auto reference = shape ? ask(*shape, &IGeometry::get_SpatialReference) : nullptr;
   const auto featureClass = ask(feature, &IObject::get_Class);
   const SplitPolicies policies(*featureClass, source);
@@ -238,8 +239,7 @@ void distributeRelationships(std::span<const DetachedRelationship> relationships
   if (relationships.empty()) return;
   if (pieces.empty()) throw Failure(E_INVALIDARG, u"There is no feature to relate.");
   std::vector<double> sizes;
-  for (const Ref<IFeature>& piece : pieces)
-    sizes.push_back(SplitMeasure(ask(*piece, &IFeature::get_Shape).get(), shapeType));
+  for (const Ref<IFeature>& piece : pieces) sizes.push_back(SplitMeasure(RowPeek(*piece).shape().get(), shapeType));
   IFeature* const largest = pieces[std::ranges::max_element(sizes) - sizes.begin()].get();
   IFeature* const smallest = pieces[std::ranges::min_element(sizes) - sizes.begin()].get();
 
