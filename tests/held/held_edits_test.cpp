@@ -105,6 +105,47 @@ TEST_P(HeldEditsTest, PartsFollowFromTheStoredPlaceOfTheirOrigin) {
   }
 }
 
+// The pole's new place is not stored when the pole is moved or turned about it.
+TEST_P(HeldEditsTest, PartsFollowToTheUnsavedPlaceWhereAnEditStarts) {
+  const auto poles = features(u"Poles", vornGeometryPoint), lamps = features(u"Lamps", vornGeometryPoint);
+  relate(u"Carries", poles, lamps, {.isComposite = true, .notification = vornRelNotificationForward});
+  enum class Lamp { IsLeftOut, IsInSet, HasOwnUnsavedPlace };
+  const struct {
+    const char* name;
+    Lamp lamp;
+    WKSPoint moved, turned;
+  } cases[] = {{"only the pole", Lamp::IsLeftOut, {101, 1}, {100, 1}},
+               {"both", Lamp::IsInSet, {101, 1}, {100, 1}},
+               {"both have unsaved places", Lamp::HasOwnUnsavedPlace, {107, 1}, {100, 7}}};
+  for (const auto& each : cases)
+    for (const bool isTurned : {false, true}) {
+      SCOPED_TRACE(testing::Message() << each.name << isTurned);
+      const auto pole = place(poles, point(0, 0)), lamp = place(lamps, point(1, 0), static_cast<int32_t>(oidOf(pole)));
+      check(query<IPoint>(shapeOf(pole))->PutCoords(100, 0));
+      if (each.lamp == Lamp::HasOwnUnsavedPlace) check(lamp->putref_Shape(point(107, 0).get()));
+      const auto set = setOf(each.lamp == Lamp::IsLeftOut ? Rows{pole} : Rows{lamp, pole});
+      const auto edit = query<IFeatureEdit>(pole);
+      const HRESULT edited = isTurned ? edit->RotateRowSet(set.get(), point(100, 0).get(), M_PI / 2)
+                                      : edit->MoveRowSet(set.get(), vectorOf(0, 1).get());
+      ASSERT_EQ(edited, S_OK) << lastError();
+      const WKSPoint at = pointsOf(shapeOf(getRow(lamps, oidOf(lamp))))[0],
+                     expected = isTurned ? each.turned : each.moved;
+      EXPECT_NEAR(at.X, expected.X, 1e-6);
+      EXPECT_NEAR(at.Y, expected.Y, 1e-6);
+    }
+
+  // A refused edit leaves the unsaved places as they were.
+  for (const bool isFirst : {true, false}) {
+    const auto pole = place(poles, point(0, 0)), changed = place(poles, point(0, 0));
+    const auto lamp = place(lamps, point(1, 0), static_cast<int32_t>(oidOf(pole)));
+    for (const auto& each : {pole, changed}) check(query<IPoint>(shapeOf(each))->PutCoords(100, 0));
+    reshape(featureAt(seenElsewhere(u"Poles"), oidOf(changed)), point(50, 0));
+    EXPECT_EQ(move(isFirst ? Rows{pole, changed} : Rows{changed, pole}, 5), E_FAIL);
+    ASSERT_EQ(pole->Store(), S_OK) << lastError();
+    EXPECT_EQ(pointsOf(shapeOf(getRow(lamps, oidOf(lamp)))), (Points{{101, 0}}));
+  }
+}
+
 // The shape is replaced, changed in place, or both.
 TEST_P(HeldEditsTest, AnUnsavedShapeIsSplitOnlyIfTheStoredOneIsStillTheSame) {
   for (int number = 0; number < 24; ++number) {  // in the second half after an unrelated rollback

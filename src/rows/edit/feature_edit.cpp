@@ -6,10 +6,12 @@
 
 #include <vorn/collections.h>
 #include <vorn/geometry_editing.h>
+#include <vorn/relationships.h>
 #include <vorn/row_owner.h>
 
 #include "core/errors.h"
 #include "core/relationships/relationship_ends.h"
+#include "core/tables/changed_shape.h"
 #include "core/workspace/atomic_change.h"
 #include "core/workspace/workspaces.h"
 #include "framework/cloning/cloning.h"
@@ -132,6 +134,41 @@ class WorkingSet {
   std::vector<Ref<IUnknown>> members_;
 };
 
+bool hasParts(const Ref<ITable>& wholes) {
+  const auto wholeClass = query<IObjectClass>(wholes);
+  Ref<IEnumRelationshipClass> classes;
+  if (!wholeClass || !hasValue(wholeClass->get_RelationshipClasses(vornRelRoleOrigin, classes.out()))) return false;
+  for (Ref<IRelationshipClass> each; classes && fetched(classes->Next(each.out())) && each;)
+    if (ask(*each, &IRelationshipClass::get_IsComposite)) return true;
+  return false;
+}
+
+// Stores the unsaved shapes of composite features, so that their parts follow them to the place where the edit starts.
+// Parts with unsaved shapes have their own.
+void storeUnsavedWholes(ISet& rows, SavedRows& before) {
+  std::vector<Feature*> unsaved;
+  const auto set = createOrThrow<ISet>(CLSID_Set);
+  check(rows.Reset());
+  for (Ref<IUnknown> member; fetched(rows.Next(member.out())) && member;) {
+    Feature* const row = implementationOfRow(member.get());
+    if (!row || row->isNew() || row->isDeleted() || !hasChangedShape(static_cast<IFeature&>(*row))) continue;
+    check(set->Add(member.get()));
+    unsaved.push_back(row);
+  }
+  check(rows.Reset());
+  if (unsaved.empty()) return;
+  const EditedRows unmoved(*set);
+  for (Feature* const row : unsaved) {
+    if (!hasParts(static_cast<const RowRecord&>(*row).owner())) continue;
+    RowStore::readAgainForEdit({&row, 1});
+    before.add(*row);
+    IFeature& feature = *row;
+    // A copy, because storing a shape clears its change mark, which the restored row would need.
+    check(putOwnShape(feature, ask(feature, &IFeature::get_ShapeCopy).get()));
+    check(row->StoreRow(VARIANT_TRUE));
+  }
+}
+
 // Changes the shapes in memory. `area` may be null.
 template <class Edit>
 void changeShapes(ISet& features, const Edit& edit, IRedrawArea* area, SavedRows& before) {
@@ -247,8 +284,9 @@ HRESULT FeatureEdit::editSet(ISet* rows, const Edit& edit) noexcept {
   const HRESULT edited = attempt<typename Edit::Editor>([&] {
     working.emplace(*rows);
     check(entry<RowStore>().BeginSetEdit(rows, &started));
-    const EditedRows editedRows(*rows);
     AtomicChange change(workspaceOfTable(record().owner().get()).get());
+    storeUnsavedWholes(*rows, before);
+    const EditedRows editedRows(*rows);
     const auto own = extractRowsOfClass(working->rows());
     changeShapes(*own, edit, ask(entry<IFeatureDraw>(), &IFeatureDraw::get_RedrawArea).get(), before);
     check(edit.write(record().owner().get(), own.get()));
