@@ -6,11 +6,11 @@
 // A field's type follows from the declared type of its column. Columns for numbers become BigInteger or Double fields.
 // A DATE column becomes a DateOnly field if its first values are days when the table is opened, otherwise a Date field.
 // A TIME column becomes a TimeOnly field, or a Date field if one of its first values has a day. If a view unites
-// several tables, its fields have the types that they have in one of them. SQLite declares no types for the computed
-// columns of views, and not all for those of CREATE TABLE AS SELECT. Their fields have the type of the first values:
-// strings, numbers (mostly Double), shapes or blobs. A column without any value becomes a String field, which shows
-// numbers as strings. If it later holds a blob, reading the row fails with error::ValueTypeMismatch until all clients
-// have released the table object and it is opened again.
+// several tables, its fields have the types that they have in one of them, but a mixture of dates becomes a Date field.
+// SQLite declares no types for the computed columns of views, and not all for those of CREATE TABLE AS SELECT. Their
+// fields have the type of the first values: strings, numbers (mostly Double), shapes or blobs. A column without any
+// value becomes a String field, which shows numbers as strings. If it later holds a blob, reading the row fails with
+// error::ValueTypeMismatch until all clients have released the table object and it is opened again.
 //
 // String fields have no maximum length, because SQLite does not enforce the length that a column declares.
 //

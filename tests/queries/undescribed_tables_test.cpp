@@ -302,6 +302,25 @@ TEST_F(UndescribedTables, AnObjectIdIsNotGivenToAnotherRow) {
   insert(elsewhere, {});
 }
 
+// SQLite declares the types of the first part, but names the tables of the last one.
+TEST_F(UndescribedTables, AViewThatUnitesTablesShowsTheValuesOfAll) {
+  execute(u"CREATE TABLE Earlier AS SELECT * FROM Towns WHERE Land = 1");
+  execute(u"CREATE TABLE Days (Day DATE)");
+  execute(u"INSERT INTO Days VALUES ('2024-05-31')");
+  execute(u"CREATE TABLE Times (At DATE)");
+  execute(u"INSERT INTO Times VALUES ('2024-05-30T10:00:00')");
+  for (const auto& [sql, rows] :
+       {std::pair{u"SELECT Shape FROM Earlier UNION ALL SELECT Shape FROM Towns WHERE Land = 1", "shape;shape"},
+        std::pair{u"SELECT Day FROM Days UNION ALL SELECT At FROM Times", "2024-05-31;2024-05-30 10:00:00"},
+        std::pair{u"SELECT At FROM Times UNION ALL SELECT Day FROM Days", "2024-05-30 10:00:00;2024-05-31"},
+        std::pair{u"SELECT 'none' AS Day UNION ALL SELECT Day FROM Days", "none;2024-05-31"}}) {
+    execute((u"CREATE VIEW United AS " + std::u16string(sql)).c_str());
+    EXPECT_EQ(rowsOf(search(openTable(workspace, u"United"))), rows);
+    EXPECT_EQ(rowsOf(evaluate({u"United"})), rows);
+    execute(u"DROP VIEW United");
+  }
+}
+
 TEST_F(UndescribedTables, ColumnsWithoutATypeHaveThatOfTheirValues) {
   execute(
       u"CREATE VIEW Totals AS SELECT Land, count(*) AS Total, avg(Land) / 4 AS Part, upper(max(Name)) AS Last FROM "

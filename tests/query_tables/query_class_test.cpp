@@ -1,6 +1,8 @@
 #include <vorn/query_classes.h>
 #include <vorn/records.h>
 
+#include "core/schema/field_lookup.h"
+#include "core/schema/field_types.h"
 #include "queries/towns.h"
 
 namespace vorn::stored {
@@ -53,6 +55,78 @@ TEST_F(QueryClasses, AcceptEveryFormOfSelect) {
     const auto table = open(sql);
     EXPECT_EQ(rowsOf(search(table)), rows);
     EXPECT_EQ(ask(*table, &IClass::get_HasOID) != VARIANT_FALSE, hasIds) << rows;
+  }
+}
+
+// A query keeps only what the fields of all parts have in common, whichever part is the last one.
+TEST_F(QueryClasses, AColumnOfACompoundSelectHoldsTheValuesOfAllParts) {
+  const auto domains = query<IWorkspaceDomains>(workspace);
+  int32_t id = 0;
+  for (const char16_t* name : {u"Valve", u"Gate"})
+    check(domains->AddDomain(newCodes(name, {Variant(1)}, vornFieldTypeInteger).get(), &id));
+  const auto add = [&](const char16_t* name, vornFieldType code, vornFieldType date, vornFieldType size,
+                       const char16_t* domain, int32_t system, const std::vector<Variant>& values) {
+    const auto state = newField(u"State", vornFieldTypeInteger), shape = newShapeField(u"Shape", vornGeometryPoint);
+    Ref<IDomain> found;
+    check(domains->get_DomainByName(BString(domain), found.out()));
+    check(state->putref_Domain(found.get()));
+    check(query<IGeometryDefEdit>(ask(*shape, &IField::get_GeometryDef))
+              ->putref_SpatialReference(referenceWithCode(system).get()));
+    insert(newTable(workspace, name,
+                    newFields({newField(u"OID", vornFieldTypeOID), newField(u"Code", code), newField(u"Day", date),
+                               newField(u"Size", size), state, shape})),
+           values);
+  };
+  const auto point = pointAt(1, 2);
+  add(u"West", vornFieldTypeString, vornFieldTypeDate, vornFieldTypeDouble, u"Valve", 32632,
+      {{}, u"007", Variant::ofDate(45413.5), 0.123456789, 1, point});
+  add(u"East", vornFieldTypeInteger, vornFieldTypeDateOnly, vornFieldTypeSingle, u"Gate", 32633,
+      {{}, 5, Variant::ofDate(45413), 0.5f, 1, point});
+  add(u"Mid", vornFieldTypeInteger, vornFieldTypeDateOnly, vornFieldTypeSingle, u"Gate", 32633,
+      {{}, 6, Variant::ofDate(45414), 0.25f, 1, point});
+  execute(u"CREATE VIEW Eastern AS SELECT * FROM East UNION ALL SELECT * FROM Mid");
+  execute(
+      u"CREATE VIEW Everything (ID, Code, Day, Size, State, Shape) AS SELECT * FROM West UNION SELECT * FROM Eastern");
+  execute(u"CREATE VIEW Large AS SELECT * FROM Everything -- also the small ones\n");
+
+  const struct {
+    const char16_t* sql;
+    const char* found;  // the type, domain and coordinate system of the first field, and the rows
+  } cases[] = {
+      {u"SELECT Code FROM East UNION ALL SELECT Code FROM West UNION ALL SELECT Code FROM Mid", "String: 5;007;6"},
+      {u"SELECT Code FROM West EXCEPT SELECT Code FROM East", "String: 007"},
+      {u"SELECT Day FROM West UNION ALL SELECT Day FROM East", "Date: 2024-05-01 12:00:00;2024-05-01"},
+      {u"SELECT Day FROM East UNION ALL SELECT datetime(Day) FROM West", "String: 2024-05-01;2024-05-01 12:00:00"},
+      {u"SELECT Day FROM East UNION ALL SELECT count(*) || ' days' FROM West", "String: 2024-05-01;1 days"},
+      {u"SELECT Size FROM West UNION ALL SELECT Size FROM East", "Double: 0.123456789;0.5"},
+      {u"SELECT State FROM West UNION ALL SELECT State FROM East", "Integer: 1;1"},
+      {u"SELECT State FROM East UNION ALL SELECT State FROM Mid", "Integer Gate: 1;1"},
+      {u"SELECT State FROM East WHERE OID IN (SELECT OID FROM West UNION SELECT 7)", "Integer Gate: 1"},
+      {u"SELECT Shape FROM West UNION ALL SELECT Shape FROM East", "Geometry: shape;shape"},
+      {u"SELECT Shape FROM East UNION ALL SELECT NULL", "Geometry 32633: shape;null"},
+      {u"SELECT NULL AS Shape UNION ALL SELECT Shape FROM East", "Geometry 32633: null;shape"},
+      {u"SELECT Code FROM Eastern", "Integer: 5;6"},
+      {u"SELECT Code FROM Large", "String: 5;6;007"},
+      {u"SELECT State FROM \"main\".Large LIMIT 1", "Integer: 1"},
+      {u"SELECT Large.Shape FROM East JOIN Large ON Large.Code = East.Code", "Geometry: shape"},
+      {u"SELECT MAX(Code) FROM Everything", "String: 007"},
+      {u"WITH Everything AS (SELECT State FROM East) SELECT * FROM Everything", "Integer Gate: 1"},
+      {u"WITH c AS (SELECT Code FROM West UNION SELECT 5) SELECT * FROM c UNION ALL SELECT 6", "String: 5;007;6"},
+      {u"WITH r AS (SELECT State FROM East UNION SELECT Mid.State FROM Mid, r) SELECT * FROM r", "Integer Gate: 1"},
+      {u"SELECT Code FROM West UNION SELECT Size AS b FROM East UNION SELECT 6 ORDER BY b", "String: 0.5;6;007"},
+      {u"SELECT (SELECT Code FROM West WHERE OID = East.OID UNION SELECT 5 LIMIT 1 OFFSET 1) FROM East", "String: 007"},
+  };
+  for (const auto& [sql, expected] : cases) {
+    const auto table = open(sql);
+    const auto field = fieldAt(*fieldsOf(table), 0);
+    const auto* const type = std::ranges::find(kFieldTypes, ask(*field, &IField::get_Type), &FieldTypeInfo::type);
+    std::string found = toUtf8(type->name).substr(std::size("vornFieldType") - 1);
+    if (const auto domain = ask(*field, &IField::get_Domain))
+      found += ' ' + toUtf8(ask(*domain, &IDomain::get_Name).view());
+    if (type->type == vornFieldTypeGeometry)
+      if (const auto reference = ask(*query<IGeoDataset>(table), &IGeoDataset::get_SpatialReference))
+        found += ' ' + std::to_string(ask(*reference, &ISpatialReference::get_FactoryCode));
+    EXPECT_EQ(found + ": " + rowsOf(search(table)), expected) << toUtf8(sql);
   }
 }
 

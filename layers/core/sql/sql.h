@@ -44,6 +44,9 @@ class SqlTokenizer {
   std::u16string_view rest_;
 };
 
+// Returns the tokens of any SQL without its comments. The last one is an End, at the end of the text.
+std::vector<SqlToken> tokensInSql(std::u16string_view sql);
+
 inline bool isBlankClause(std::u16string_view clause) noexcept {
   return SqlTokenizer(clause).next().kind == SqlToken::End;
 }

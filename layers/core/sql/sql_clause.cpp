@@ -273,6 +273,15 @@ std::u16string SqlClause::print(const std::function<std::u16string(size_t)>& ren
   return sql;
 }
 
+std::vector<SqlToken> tokensInSql(std::u16string_view sql) {
+  std::vector<SqlToken> tokens;
+  SqlTokenizer tokenizer(sql);
+  for (SqlToken token; (token = tokenizer.next()).kind != SqlToken::End;)
+    if (token.kind != SqlToken::Comment) tokens.push_back(token);
+  tokens.push_back({SqlToken::End, sql.substr(sql.size())});
+  return tokens;
+}
+
 std::vector<SqlSource> sourcesInSql(std::u16string_view sql) {
   constexpr std::u16string_view kAfterFrom[] = {u"WITH", u"SELECT", u"WHERE", u"GROUP", u"HAVING", u"ORDER", u"LIMIT"};
   enum { Nothing, Table, Alias } expected = Nothing;

@@ -21,15 +21,6 @@ bool hasOtherLetters(std::u16string_view name) {
   return std::ranges::any_of(name, [](char16_t c) { return c >= 0x80; });
 }
 
-// The last one is an End.
-std::vector<SqlToken> tokensWithEnd(std::u16string_view sql) {
-  std::vector<SqlToken> tokens;
-  SqlTokenizer tokenizer(sql);
-  while (tokens.emplace_back(tokenizer.next()).kind != SqlToken::End) {
-  }
-  return tokens;
-}
-
 // Whether SQL reads columns that it does not name. COUNT(*) and EXISTS (SELECT * ...) do not.
 bool readsUnnamedColumns(std::span<const SqlToken> tokens) {
   for (size_t i = 1; i < tokens.size(); ++i) {
@@ -79,7 +70,7 @@ std::string selectWithDates(const TableSchema& table, std::span<const std::u16st
 
 NamedTables::NamedTables(Connection& connection, std::u16string_view sql, Find find)
     : connection_(connection), untyped_(find == Find::All ? UntypedColumns::Inferred : UntypedColumns::Blobs) {
-  const std::vector<SqlToken> tokens = tokensWithEnd(sql);
+  const std::vector<SqlToken> tokens = tokensInSql(sql);
   SqlNames sources;
   for (SqlSource& source : sourcesInSql(sql)) {
     if (source.isAlias) continue;
@@ -114,6 +105,10 @@ const TableSchema& NamedTables::schemaOf(const std::u16string& table) {
   return known->second;
 }
 
+bool NamedTables::readCompounds() const {
+  return std::ranges::any_of(tables_, [](const auto& each) { return each.second.readsCompounds; });
+}
+
 bool NamedTables::isHidden(std::u16string_view table) const {
   return std::ranges::any_of(hidden_, [&](const TableSchema* each) { return FoldCaseEqual()(each->name, table); });
 }
@@ -127,7 +122,7 @@ bool NamedTables::isForeignDate(std::u16string_view column) const {
 
 std::u16string NamedTables::spelled(std::u16string_view sql) const {
   if (spellings_.empty() && hidden_.empty()) return std::u16string(sql);
-  const std::vector<SqlToken> tokens = tokensWithEnd(sql);
+  const std::vector<SqlToken> tokens = tokensInSql(sql);
   std::u16string result;
   const char16_t* copied = sql.data();
   const auto replace = [&](const char16_t* start, const char16_t* end, std::u16string_view by) {
@@ -179,7 +174,7 @@ bool NamedTables::joinsByDate(std::span<const SqlToken> tokens) const {
 
 std::string NamedTables::with(std::u16string_view sql) const {
   if (hidden_.empty()) return {};
-  const std::vector<SqlToken> tokens = tokensWithEnd(sql);
+  const std::vector<SqlToken> tokens = tokensInSql(sql);
   SqlNames names;
   for (const SqlToken& token : tokens)
     if (token.isName()) names.insert(withoutSqlQuotes(token.text));

@@ -37,6 +37,8 @@ class NamedTables {
   // SELECT.
   std::string with(std::u16string_view sql) const;
   std::vector<TypeOfDates> typesOfDates() const;
+  // Whether one of the tables is a view that reads compound SELECTs.
+  bool readCompounds() const;
   // Returns an empty schema if there is no such table.
   const TableSchema& schemaOf(const std::u16string& table);
 

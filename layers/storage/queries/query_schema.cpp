@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <optional>
 #include <utility>
 
 #include <vorn/errors.h>
@@ -12,6 +13,7 @@
 #include "framework/text/utf8.h"
 #include "storage/queries/named_tables.h"
 #include "storage/schema/attribute_rules.h"
+#include "storage/schema/compound_selects.h"
 #include "storage/schema/fields.h"
 
 namespace vorn::storage {
@@ -42,6 +44,29 @@ vornFieldType widened(vornFieldType type, sqlite3_stmt* row, int column) {
                                         vornFieldTypeString, vornFieldTypeBlob};
   const auto width = [&](vornFieldType each) { return std::ranges::find(kByWidth, each); };
   return *std::max(width(type), width(narrowestType(row, column)));
+}
+
+// Returns the type of a field that holds the values of two, or nothing if that depends on the values.
+std::optional<vornFieldType> commonType(vornFieldType a, vornFieldType b) {
+  constexpr vornFieldType kByWidth[] = {vornFieldTypeSmallInteger, vornFieldTypeInteger, vornFieldTypeBigInteger,
+                                        vornFieldTypeSingle, vornFieldTypeDouble};
+  if (a == b) return a;
+  if (std::max(a, b) == vornFieldTypeDateOnly && std::min(a, b) == vornFieldTypeDate) return vornFieldTypeDate;
+  const auto* const wider = std::max(std::ranges::find(kByWidth, a), std::ranges::find(kByWidth, b));
+  if (wider == std::end(kByWidth)) return {};
+  return *wider == vornFieldTypeSingle ? vornFieldTypeDouble : *wider;
+}
+
+// Returns the reference with the finer grid if both have the same coordinate system, otherwise null.
+Ref<ISpatialReference> commonReference(const Ref<ISpatialReference>& a, const Ref<ISpatialReference>& b) {
+  VARIANT_BOOL matches = VARIANT_FALSE;
+  if (const auto match = query<ISpatialReferenceMatch>(a)) check(match->Matches(b.get(), 0, &matches));
+  if (!matches) return nullptr;
+  const auto resolutionOf = [](const Ref<ISpatialReference>& reference) {
+    const auto grid = query<ISpatialReferenceResolution>(reference);
+    return grid ? ask(*grid, &ISpatialReferenceResolution::get_XYResolution) : 0;
+  };
+  return resolutionOf(b) < resolutionOf(a) ? b : a;
 }
 
 // Whether the expression calls SUM, whose result outgrows the values that it adds.
@@ -96,7 +121,8 @@ class QueryDescriber {
     const std::string select = selectSql();
     Statement rows = prepareReading(select);
     if (sqlite3_column_count(rows.get()) != std::ssize(items_)) throw Failure(error::InvalidSql, toUtf16(select));
-    for (int column = 0; column < std::ssize(items_); ++column) addField(rows, column);
+    const std::vector<ResultColumn> columns = compounds_.describe(rows, toUtf16(select), names_.readCompounds());
+    for (int column = 0; column < std::ssize(items_); ++column) addField(rows, columns[column], column);
     schema_.with = names_.with(toUtf16(select));
     schema_.typesOfDates = names_.typesOfDates();
     if (!schema_.with.empty()) rows = prepareReading(schema_.with + select);
@@ -123,9 +149,6 @@ class QueryDescriber {
     statement.limitTime(schema_.timeLimit);
     return statement;
   }
-  Statement prepareColumns(std::string_view columns) {
-    return prepareReading(fmt::format("SELECT {} FROM {}", columns, from_));
-  }
 
   // Replaces a star by the columns that it stands for, so that a field added later does not shift the others.
   void addItem(const QueryItem& item) {
@@ -147,7 +170,7 @@ class QueryDescriber {
     const std::string prefix = qualifier.empty() ? "" : quotedName(qualifier) + '.';
     // The table itself has the right names; see resultName.
     const Statement columns = source == clauses_.sources.end()
-                                  ? prepareColumns(prefix + '*')
+                                  ? prepareReading(fmt::format("SELECT {}* FROM {}", prefix, from_))
                                   : prepareReading("SELECT * FROM " + quotedName(source->table));
     for (int i = 0; i < sqlite3_column_count(columns.get()); ++i) {
       const std::u16string column = columnName(columns, i);
@@ -173,14 +196,71 @@ class QueryDescriber {
     return sql + ' ' + postfix_;
   }
 
-  // Follows a result column through views and subqueries to the field of a stored table, if there is one.
-  StoredField storedField(const Statement& statement, int column) {
-    const char* name = sqlite3_column_table_name(statement.get(), column);
-    const char* field = sqlite3_column_origin_name(statement.get(), column);
-    if (!name || !field) return {};
-    const TableSchema& table = names_.schemaOf(toUtf16(name));
-    const int position = table.find(toUtf16(field));
+  StoredField storedField(const StoredColumn& shown) {
+    if (shown.table.empty()) return {};
+    const TableSchema& table = names_.schemaOf(toUtf16(shown.table));
+    const int position = table.find(toUtf16(shown.column));
     return position < 0 ? StoredField{} : StoredField{&table, position};
+  }
+
+  // Returns the fields of stored tables that a result column shows, also through views and subqueries. There are
+  // several only in a compound SELECT.
+  std::vector<StoredField> storedFields(const ResultColumn& column) {
+    std::vector<StoredField> fields;
+    for (const StoredColumn& each : column.shown) fields.push_back(storedField(each));
+    return fields;
+  }
+  std::vector<StoredField> fieldsBehind(const std::string& column) {
+    const std::string select = fmt::format("SELECT {} FROM {}", column, from_);
+    return storedFields(compounds_.describe(prepareReading(select), toUtf16(select), names_.readCompounds()).front());
+  }
+
+  FieldSchema fieldOf(const StoredField& stored) {
+    FieldSchema field = stored.table->fields[stored.field];
+    // The result has no subtypes, so the field's usual domain would misname their codes.
+    if (!field.domain.empty() && hasOtherAttributeRule(connection_, stored.table->id, field.name, field.domain))
+      field.domain.clear();
+    return field;
+  }
+
+  // Returns what the fields have in common, or nothing if their types differ too much or one is an expression.
+  std::optional<FieldSchema> commonField(const std::vector<StoredField>& fields) {
+    std::optional<FieldSchema> common;
+    for (const StoredField& each : fields) {
+      if (!each.table) return {};
+      FieldSchema field = fieldOf(each);
+      if (fields.size() > 1 && isIdType(field.type)) showForeignId(field);
+      if (common) {
+        const auto type = commonType(common->type, field.type);
+        if (!type) return {};
+        field = {.alias = common->alias == field.alias ? field.alias : u"",
+                 .type = *type,
+                 .length = common->length && field.length ? std::max(common->length, field.length) : 0,
+                 .comparison = std::max(common->comparison, field.comparison),
+                 .domain = common->domain == field.domain ? field.domain : u"",
+                 .rasterDef = field.rasterDef};
+      }
+      common = std::move(field);
+    }
+    return common;
+  }
+
+  // Returns a schema that describes only the shapes, by what those of the fields have in common.
+  static TableSchema commonShapes(const std::vector<StoredField>& fields) {
+    TableSchema common;
+    for (const auto& [table, field] : fields) {
+      if (!table->geometryDef) continue;
+      const bool hasZ = ask(*table->geometryDef, &IGeometryDef::get_HasZ) != VARIANT_FALSE;
+      const bool hasM = ask(*table->geometryDef, &IGeometryDef::get_HasM) != VARIANT_FALSE;
+      const bool isFirst = !common.geometryDef;
+      // Only a class for any shapes accepts some with Z values and some without.
+      const bool isSame = isFirst || (table->geometryType == common.geometryType &&
+                                      hasZ == (ask(*common.geometryDef, &IGeometryDef::get_HasZ) != VARIANT_FALSE));
+      assumeShapes(common, isSame ? table->geometryType : vornGeometryAny,
+                   isFirst ? table->reference : commonReference(common.reference, table->reference));
+      addDimensions(common, hasZ, hasM);
+    }
+    return common;
   }
 
   // The clause has the same functions as that of a search.
@@ -196,21 +276,25 @@ class QueryDescriber {
     return found == clauses_.sources.end() ? nullptr : &*found;
   }
 
-  void addField(const Statement& rows, int column) {
+  void addField(const Statement& rows, const ResultColumn& described, int column) {
     const QueryItem& item = items_[column];
-    const auto [table, position] =
-        item.extremeOf.empty() ? storedField(rows, column) : storedField(prepareColumns(item.extremeOf), 0);
+    const std::vector<StoredField> stored =
+        item.extremeOf.empty() ? storedFields(described) : fieldsBehind(item.extremeOf);
+    const std::optional<FieldSchema> common = commonField(stored);
+    if (!common) schema_.inferred.push_back(column);
+    FieldSchema field = common.value_or(FieldSchema());
+    const TableSchema* const table = common && stored.size() == 1 ? stored.front().table : nullptr;
     const QuerySource* source = table ? directSource(item, *table) : nullptr;
-    FieldSchema field = table ? table->fields[position] : FieldSchema{};
-    if (!table) schema_.inferred.push_back(column);
-    // The result has no subtypes, so the field's usual domain would misname their codes.
-    if (table && !field.domain.empty() && hasOtherAttributeRule(connection_, table->id, field.name, field.domain))
-      field.domain.clear();
     const bool isOfOwnRow = source && !schema_.hasQualifiedNames;
     if (isIdType(field.type) && (!isOfOwnRow || schema_.findType(field.type) >= 0)) showForeignId(field);
     if (field.isKey() && isOfOwnRow) schema_.key = column;
     if (field.type == vornFieldTypeGlobalID) schema_.globalId = column;
-    if (field.type == vornFieldTypeGeometry) addShape(field, *table, source);
+    if (field.type == vornFieldTypeGeometry) {
+      if (table)
+        addShape(field, *table, source);
+      else
+        addShape(field, commonShapes(stored), nullptr);
+    }
     // An outer join or an aggregate may give null for any column.
     if (!field.isKey() && !isOfOwnRow) field.nullable = true;
 
@@ -288,6 +372,7 @@ class QueryDescriber {
 
   Connection& connection_;
   NamedTables names_;
+  CompoundSelects compounds_{connection_};
   QueryClauses clauses_;
   const QuerySchema* const earlier_;
   std::string from_, condition_, postfix_;

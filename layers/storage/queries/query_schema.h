@@ -17,7 +17,8 @@ namespace vorn::storage {
 // use their indexes. Any other query becomes a subquery, so a filter applies to the finished result.
 //
 // A column of a stored table keeps its field. It is named Column in a query over one table, and Table.Column in a
-// query over several. `key` is set only for a query over one table that selects its ObjectID.
+// query over several. If it shows several fields, in the parts of a compound SELECT, it has what they have in common.
+// `key` is set only for a query over one table that selects its ObjectID.
 struct QuerySchema : TableSchema {
   // Returns the position of the field with this name or, failing that, of the only field that the name refers to
   // as Table.Column or as Column. The name may be quoted. Returns -1 if there is no such field.

@@ -23,6 +23,7 @@
 #include "storage/datasets/dataset_rows.h"
 #include "storage/datasets/named_records.h"
 #include "storage/schema/attribute_rules.h"
+#include "storage/schema/compound_selects.h"
 #include "storage/schema/delta_tables.h"
 #include "storage/schema/measure_fields.h"
 #include "storage/schema/object_bytes.h"
@@ -469,15 +470,40 @@ TypeOfDates typeOfDates(Connection& connection, const char* column, const char* 
   return type;
 }
 
+// Returns the declared type of a stored column, or an empty string for an expression.
+std::string_view declaredType(Connection& connection, const StoredColumn& column) {
+  const char* type = nullptr;
+  if (!column.table.empty())
+    sqlite3_table_column_metadata(connection.get(), "main", column.table.c_str(), column.column.c_str(), &type, nullptr,
+                                  nullptr, nullptr, nullptr);
+  return type ? type : "";
+}
+
+// Whether a column shows only dates of this type.
+bool showsOnly(Connection& connection, const ResultColumn& column, vornFieldType type) {
+  return std::ranges::all_of(column.shown, [&](const StoredColumn& each) {
+    const std::string_view declared = declaredType(connection, each);
+    vornFieldType stored = typeOf(declared);
+    if (isDateType(stored) && !declared.ends_with(" TEXT"))
+      stored = *typeOfDates(connection, each.column.c_str(), each.table.c_str(), stored);
+    return stored == type;
+  });
+}
+
 // Describes a table or view that the system tables do not. A view's columns keep the types of the tables that it shows.
 //
 // A primary key is an ObjectID only if it is an alias of the rowid. SQLite creates an index for any other primary
 // key, which is how the query tells them apart.
-std::vector<FieldSchema> describeColumns(Connection& connection, std::u16string_view name, UntypedColumns untyped) {
-  std::vector<FieldSchema> fields;
+void describeColumns(Connection& connection, TableSchema& described, UntypedColumns untyped) {
+  std::vector<FieldSchema>& fields = described.fields;
+  const std::u16string& name = described.name;
   std::vector<uint8_t> contents;  // of the columns; empty until it is needed
   connection.schemaMark();        // an earlier table of this name may have had other columns
-  const Statement values = connection.prepare("SELECT * FROM " + quotedName(name));
+  const std::string select = "SELECT * FROM " + quotedName(name);
+  const Statement values = connection.prepare(select);
+  CompoundSelects compounds(connection);
+  std::vector<ResultColumn> results = compounds.describe(values, toUtf16(select), described.isView);
+  described.readsCompounds = compounds.areRead();
   Statement columns = connection.prepare(
       "SELECT name, type, \"notnull\", pk AND NOT EXISTS (SELECT 1 FROM pragma_index_list(?1) WHERE origin = 'pk'), "
       "type LIKE '%CHAR%' OR type LIKE '%CLOB%' OR type LIKE '%TEXT%' OR (SELECT strict FROM pragma_table_list(?1)), "
@@ -487,8 +513,13 @@ std::vector<FieldSchema> describeColumns(Connection& connection, std::u16string_
     const std::string_view declared = columns.characters(1);
     const bool key = columns.integer(3);
     const int column = static_cast<int>(fields.size());
-    const char* const table = sqlite3_column_table_name(values.get(), column);  // null for an expression
-    const char* const origin = sqlite3_column_origin_name(values.get(), column);
+    if (column == std::ssize(results)) results.emplace_back();  // another connection has just added it
+    const std::set<StoredColumn>& shown = results[column].shown;
+    StoredColumn stored;  // a view declares only the type of one of those that it unites
+    for (const StoredColumn& each : shown)
+      if (shown.size() == 1 || declaredType(connection, each) == declared) stored = each;
+    const char* const table = stored.table.empty() ? nullptr : stored.table.c_str();  // null for an expression
+    const char* const origin = stored.column.c_str();
     const char* collation = nullptr;
     int isKeyOfTable = 0;
     if (table)
@@ -516,6 +547,8 @@ std::vector<FieldSchema> describeColumns(Connection& connection, std::u16string_
       }
       field.comparison = foreignComparison(field.type, collation);
     }
+    if (shown.size() > 1 && isDateType(field.type) && !showsOnly(connection, results[column], field.type))
+      field.type = vornFieldTypeDate;
     if (field.type == vornFieldTypeString && !columns.integer(4)) {
       field.numericColumnType = toUtf16(declared);
       field.comparison = ColumnComparison::Differently;
@@ -533,7 +566,6 @@ std::vector<FieldSchema> describeColumns(Connection& connection, std::u16string_
     field.hasSqlDefault = !columns.isNull(6);
     if (field.hasSqlDefault) field.defaultValue = constantDefault(connection, columns.text(6), field.type);
   }
-  return fields;
 }
 
 constexpr StoredMember<TableSchema> kClassMembers[] = {
@@ -659,20 +691,18 @@ TableSchema loadTable(Connection& connection, std::u16string_view name, UntypedC
     table.subtype = row.isNull(kSubtypeField) ? -1 : table.find(row.text(kSubtypeField));
     if (table.subtype >= 0) loadSubtypes(connection, table);
   } else {
-    table.fields = describeColumns(connection, table.name, untyped);
     Statement kind = connection.prepare("SELECT type = 'view', wr FROM pragma_table_list(?)", table.name);
     if (!kind.step()) throw Failure(error::TableNotFound, table.name);
     table.isView = kind.integer(0);
     table.hasRowNumbers = !table.isView && !kind.integer(1);
+    describeColumns(connection, table, untyped);
     const int shape = table.findType(vornFieldTypeGeometry);
     table.rowClass = shape >= 0 ? CLSID_Feature : CLSID_Row;
     if (shape >= 0) {
       assumeShapes(table, vornGeometryAny, nullptr);
       const uint8_t dimensions =
           untyped == UntypedColumns::Inferred ? sampleDimensions(connection, table, table.fields[shape]) : 0;
-      const auto definition = query<IGeometryDefEdit>(table.geometryDef);
-      check(definition->put_HasZ(flag(dimensions & geometry::kBlobZ)));
-      check(definition->put_HasM(flag(dimensions & geometry::kBlobM)));
+      addDimensions(table, dimensions & geometry::kBlobZ, dimensions & geometry::kBlobM);
     }
   }
   table.locateFields();
@@ -696,6 +726,12 @@ void assumeShapes(TableSchema& table, vornGeometryType type, const Ref<ISpatialR
   table.geometryType = type;
   table.geometryDef = query<IGeometryDef>(definition);
   table.reference = reference;
+}
+
+void addDimensions(TableSchema& table, bool hasZ, bool hasM) {
+  const auto definition = query<IGeometryDefEdit>(table.geometryDef);
+  if (hasZ) check(definition->put_HasZ(VARIANT_TRUE));
+  if (hasM) check(definition->put_HasM(VARIANT_TRUE));
 }
 
 bool isCurrent(Connection& connection, const TableSchema& table) {

@@ -90,9 +90,10 @@ struct TableSchema {
   std::vector<FieldSchema> fields;
   std::string sqlName;
   bool isView = false;
-  bool hasRowNumbers = true;  // false for views and WITHOUT ROWID tables
-  int64_t version = 0;        // changes with every schema change
-  Ref<IFields> fieldObjects;  // returned to clients; see fields.h
+  bool readsCompounds = false;  // whether it is a view that reads compound SELECTs; see compound_selects.h
+  bool hasRowNumbers = true;    // false for views and WITHOUT ROWID tables
+  int64_t version = 0;          // changes with every schema change
+  Ref<IFields> fieldObjects;    // returned to clients; see fields.h
   // Inserts select every field, so a search for some fields must not replace that selection.
   mutable LastSelection lastSelection, wholeSelection;
 
@@ -146,6 +147,8 @@ void requireShapeType(vornGeometryType type);
 // Gives a table that the system tables do not describe a geometry definition, which says the same as an earlier one
 // about Z and M values. The reference may be null.
 void assumeShapes(TableSchema& table, vornGeometryType type, const Ref<ISpatialReference>& reference);
+// Changes that definition: some shapes have Z or M values.
+void addDimensions(TableSchema& table, bool hasZ, bool hasM);
 // Whether the stored schema is still the same as `table`.
 bool isCurrent(Connection& connection, const TableSchema& table);
 // Returns the table's current name, which differs after a rename, or an empty string if it was dropped.

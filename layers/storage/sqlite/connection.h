@@ -71,6 +71,8 @@ class Statement {
     }
   }
   void reset() noexcept { sqlite3_reset(statement_); }
+  // Frees a statement that will not be needed again, so that it takes no place in the cache.
+  void finalize() noexcept { sqlite3_finalize(std::exchange(statement_, nullptr)); }
   bool isReadOnly() const noexcept { return sqlite3_stmt_readonly(statement_) != 0; }
   // Returns the first column of the first row, or 0 if there is no row, and resets the statement.
   int64_t number() {
