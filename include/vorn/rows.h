@@ -42,7 +42,8 @@ struct IRowBuffer : IUnknown {
   // Sets a value in memory, converted to the field's type (error::ValueTypeMismatch, or E_INVALIDARG). Also fails with
   // error::FieldNotNullable, error::FieldNotEditable (as for the ObjectID), or error::IndexOutOfRange if the index
   // is bad or the field was not fetched. It checks neither the field's domain nor the length of a string. For the
-  // shape field it acts as IFeature::putref_Shape.
+  // shape field it acts as IFeature::putref_Shape. VT_EMPTY, which get_Value returns for a missing value, is stored as
+  // null.
   //
   // Strings have one form, whatever the user's language is, so that a value means the same everywhere:
   //   numbers   -1234.5 or 1e-3; INF and -INF are infinite. A string without a point may have the user's decimal

@@ -197,6 +197,23 @@ TEST(ShapesTest, EveryWayIntoAClassActsAsPutrefShape) {
   }
 }
 
+TEST(ShapesTest, UpdatingSearchedRowsWritesOnlyWhatTheBufferHas) {
+  const Folder folder;
+  for (const Guid& kind : {CLSID_LocalWorkspaceFactory, CLSID_FolderWorkspaceFactory}) {
+    const auto workspace = newWorkspace(folder.file(kind == CLSID_LocalWorkspaceFactory ? "local" : "folder"), kind);
+    const auto lines = newLines(workspace, u"Lines", {.system = 25833});
+    check(lines->AddField(newField(u"Name", vornFieldTypeString).get()));
+    const int64_t row = insert(lines, {{}, Variant(lineOf({})), u"High Street"});
+    check(query<IWorkspaceEdit>(workspace)->StartEditing());
+    const auto given = lineOf({.hasM = true});
+    ASSERT_EQ(lines->UpdateSearchedRows(among({row}).get(), make<HostBuffer, IRowBuffer>(lines, given).get()), S_OK)
+        << lastError();
+    EXPECT_TRUE(equalValues(valueOf(getRow(lines, row), 2), Variant(u"High Street")));
+    EXPECT_TRUE(equalObjects(given.get(), lineOf({.hasM = true}).get())) << "the buffer was changed";
+    check(query<IWorkspaceEdit>(workspace)->StopEditing(VARIANT_TRUE));
+  }
+}
+
 TEST(ShapesTest, TablesThatSqlCreatedKeepZAndMValues) {
   for (const Form& form : {Form{.hasZ = true}, Form{.hasM = true}, Form{.hasZ = true, .hasM = true}}) {
     const Folder folder;

@@ -289,6 +289,8 @@ TEST_P(WorkspaceKindTest, InsertRowConvertsValuesLikePutValue) {
     HRESULT expected;
     Variant stored;
   } cases[] = {
+      {vornFieldTypeInteger, {}, vornFieldTypeInteger, S_OK, Variant::null()},
+      {vornFieldTypeDate, {}, vornFieldTypeString, S_OK, Variant::null()},
       {vornFieldTypeString, u"decade", vornFieldTypeGUID, error::FieldError},
       {vornFieldTypeInteger, 5, vornFieldTypeGUID, error::FieldError},
       {vornFieldTypeString, u"", vornFieldTypeGUID, S_OK, Variant::null()},

@@ -220,7 +220,7 @@ std::vector<int> RowWriter::fieldsToWrite(const RowValues& values, int except) c
   std::vector<int> written;
   for (int i = 0; i < static_cast<int>(table_->fields.size()); ++i) {
     if (i == table_->key || i == except || table_->isMeasure(i) || table_->fields[i].isComputed) continue;
-    if (values.value(i).vt != VT_EMPTY && values.isChanged(i)) written.push_back(i);
+    if (values.isChanged(i)) written.push_back(i);
   }
   // The measures come last, because binding the shape computes them.
   for (const int measure : {table_->length, table_->area})

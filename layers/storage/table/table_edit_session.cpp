@@ -4,6 +4,7 @@
 #include "core/tables/cursors.h"
 #include "core/tables/search_series.h"
 #include "core/tables/searches.h"
+#include "framework/cloning/cloning.h"
 #include "storage/datasets/dataset_rows.h"
 #include "storage/relationships/related_notifier.h"
 #include "storage/schema/delta_tables.h"
@@ -204,7 +205,10 @@ HRESULT TableEditSession::UpdateSearchedRows(IQueryFilter* filter, IRowBuffer* b
     do {
       rows.clear();
       for (Ref<IRow> row; rows.size() < kRowsInBatch && fetchRow(*found, row);) {
-        for (const int field : changed) check(row->put_Value(field, &values.value(field)));
+        for (const int field : changed) {
+          const Variant value = ownCopy(values.value(field));  // the row fits a shape to its class in place
+          check(row->put_Value(field, &value));
+        }
         rows.push_back(row);
       }
       std::vector<IRow*> written;
