@@ -57,6 +57,12 @@ TEST_F(FolderEditTest, OnlyARollbackOfTheirEditsForgetsOperations) {
   EXPECT_EQ(transactions->AbortTransaction(), S_OK);
   EXPECT_EQ(edit->RedoEditOperation(), S_OK) << lastError();
   EXPECT_EQ(count(trees), 1);
+  operate(edit, [&] { EXPECT_EQ(getRow(trees, b)->Delete(), S_OK) << lastError(); });
+  VARIANT_BOOL started = VARIANT_FALSE;
+  EXPECT_EQ(query<IWorkspaceSetEdit>(workspace)->BeginSetEdit(nullptr, &started), S_OK);  // starts a transaction, too
+  EXPECT_EQ(transactions->AbortTransaction(), S_OK);
+  EXPECT_EQ(edit->UndoEditOperation(), S_OK) << lastError();
+  EXPECT_EQ(count(trees), 1);
 }
 
 TEST_F(FolderEditTest, EditsOfAKilledProcessArePendingInTheNextSession) {

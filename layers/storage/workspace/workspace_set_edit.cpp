@@ -9,7 +9,9 @@ namespace vorn::storage {
 HRESULT WorkspaceSetEdit::BeginSetEdit(ISet*, VARIANT_BOOL* started) noexcept {
   return produce<IWorkspaceSetEdit>(started, [&] {
     if (state_ != State::Closed) return false;
-    state_ = connection().startTransaction() ? State::OwnsTransaction : State::JoinedTransaction;
+    const HRESULT begun = workspace().StartTransaction();
+    check(begun);
+    state_ = begun == S_OK ? State::OwnsTransaction : State::JoinedTransaction;
     return true;
   });
 }
