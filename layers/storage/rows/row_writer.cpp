@@ -14,6 +14,7 @@
 #include "platform/values/variant.h"
 #include "storage/rows/row_ids.h"
 #include "storage/schema/delta_tables.h"
+#include "storage/schema/schema_tables.h"
 #include "storage/sqlite/values.h"
 
 namespace vorn::storage {
@@ -156,8 +157,9 @@ bool RowWriter::exists(int64_t id) {
 const RowWriter::Triggers& RowWriter::readTriggers(const Connection::SchemaMark& now) {
   if (now != triggersReadAt_) {
     Statement found = connection_.prepare(
-        "SELECT count(*), total(sql LIKE '%RAISE%IGNORE%') FROM sqlite_schema WHERE type = 'trigger' "
-        "AND name NOT LIKE 'vorn_%' AND tbl_name = ? COLLATE NOCASE",
+        fmt::format("SELECT count(*), total(sql LIKE '%RAISE%IGNORE%') FROM sqlite_schema WHERE {} AND tbl_name = ? "
+                    "COLLATE NOCASE",
+                    kIsForeignTrigger),
         table_->name);
     found.step();
     triggers_ = {.exist = found.integer(0) > 0, .leaveOutRows = found.integer(1) > 0};

@@ -21,6 +21,8 @@ namespace vorn::storage {
 class Connection;
 
 inline constexpr char kSystemPrefix[] = "vorn_";
+// The SQL condition for a trigger in sqlite_schema that another program has created.
+inline constexpr char kIsForeignTrigger[] = "type = 'trigger' AND name NOT LIKE 'vorn\\_%' ESCAPE '\\'";
 // Has the columns TableName and Token. Triggers give a table a new random token whenever one of its rows changes.
 inline constexpr char kChangesTable[] = "vorn_Changes";
 // Lists the datasets that changed since the catalog was last updated, as ItemOwners (storage/catalog/dataset_items.h).

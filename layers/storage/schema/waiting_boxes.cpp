@@ -14,6 +14,7 @@
 #include <vorn/errors.h>
 
 #include "storage/schema/schema.h"
+#include "storage/schema/schema_tables.h"
 #include "storage/schema/spatial_index.h"
 
 namespace vorn::storage {
@@ -153,10 +154,10 @@ WaitingBoxes::FilledClass& WaitingBoxes::prepareFor(const TableSchema& table) {
 bool WaitingBoxes::canCollect(const std::string& index) {
   return !connection_.prepare(fmt::format("SELECT 1 FROM {} LIMIT 1", index)).number() &&
          !connection_
-              .prepare(
-                  "SELECT 1 FROM sqlite_schema WHERE (type = 'trigger' AND name NOT LIKE 'vorn\\_%' ESCAPE '\\') OR "
-                  "(type = 'view' AND sql LIKE '%' || ? || '%')",
-                  index)
+              .prepare(fmt::format("SELECT 1 FROM sqlite_schema WHERE ({}) OR (type = 'view' AND sql LIKE '%' || ? || "
+                                   "'%')",
+                                   kIsForeignTrigger),
+                       index)
               .number();
 }
 
