@@ -125,14 +125,14 @@ TEST(StoredRowsTest, ANumberTooWideForItsFieldIsNotTruncated) {
   const auto workspace = newWorkspace(folder.file());
   const auto things = newTable(workspace, u"Things",
                                newFields({newField(u"ID", vornFieldTypeOID), newField(u"S", vornFieldTypeSmallInteger),
-                                          newField(u"I", vornFieldTypeInteger)}));
-  ASSERT_EQ(workspace->ExecuteSQL(BString(u"INSERT INTO Things (S, I) VALUES (65537, 1), (1, 4294967297), (1, 1)")),
+                                          newField(u"I", vornFieldTypeInteger), newField(u"F", vornFieldTypeSingle)}));
+  ASSERT_EQ(workspace->ExecuteSQL(BString(u"INSERT INTO Things (S, I, F) VALUES "
+                                          u"(65537, 1, 1), (1, 4294967297, 1), (1, 1, -1e300), (1, 1, 0.1)")),
             S_OK);
   const auto rows = search(things);
   Ref<IRow> row;
-  EXPECT_EQ(rows->NextRow(row.out()), error::ValueTypeMismatch);
-  EXPECT_EQ(rows->NextRow(row.out()), error::ValueTypeMismatch);
-  EXPECT_EQ(oidsOf(rows), std::vector<int64_t>{3});
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(rows->NextRow(row.out()), error::ValueTypeMismatch) << i;
+  EXPECT_EQ(oidsOf(rows), std::vector<int64_t>{4});
 }
 
 // Stored as it is, such a value would make the row unreadable, or put a polygon among points.

@@ -68,6 +68,12 @@ void putNumber(VARIANT& slot, VARTYPE type, T number) {
   std::memcpy(&slot.llVal, &number, sizeof number);
 }
 
+// Whether the number is too large for the type, which would turn it into infinity.
+template <class T>
+bool overflows(double number) noexcept {
+  return std::isinf(static_cast<T>(number)) && !std::isinf(number);
+}
+
 // Reads a value of another type from a column for numbers: null, a string that stands for null or a number, or a number
 // of the other type. Returns false for any other value, and for a number that the field cannot hold.
 template <class T>
@@ -91,6 +97,8 @@ template <class T>
       if constexpr (std::is_integral_v<T>) {
         const bool isInRange = number >= -0x1p63 && number < 0x1p63;
         if (!isInRange || number != std::trunc(number) || !std::in_range<T>(static_cast<int64_t>(number))) return false;
+      } else if (overflows<T>(number)) {
+        return false;
       }
       putNumber(slot, type, static_cast<T>(number));
       return true;
@@ -114,9 +122,10 @@ bool readInteger(sqlite3_value* value, VARIANT& slot, VARTYPE type) {
 
 template <class T>
 bool readReal(sqlite3_value* value, VARIANT& slot, VARTYPE type) {
-  if (sqlite3_value_type(value) != SQLITE_FLOAT) [[unlikely]]
+  const double number = sqlite3_value_double(value);
+  if (sqlite3_value_type(value) != SQLITE_FLOAT || overflows<T>(number)) [[unlikely]]
     return readOddNumber<T>(value, slot, type);
-  putNumber(slot, type, static_cast<T>(sqlite3_value_double(value)));
+  putNumber(slot, type, static_cast<T>(number));
   return true;
 }
 
