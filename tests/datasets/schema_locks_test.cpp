@@ -1,5 +1,6 @@
 // The schema lock of a class also protects what belongs to its schema from other clients.
 #include "datasets/listed.h"
+#include "support/other_process.h"
 
 namespace vorn {
 namespace {
@@ -57,6 +58,23 @@ TEST(SchemaLocksTest, DeletingAClassNeedsTheClassesThatAreRelatedToIt) {
   EXPECT_EQ(runSql(workspace, u"DROP TABLE Trees"), error::LockRefused);
   check(lock->ChangeSchemaLock(vornSharedSchemaLock));
   EXPECT_EQ(query<IDataset>(trees)->Delete(), S_OK) << lastError();
+}
+
+// A forked process has the descriptor of the lock's file, too.
+TEST(SchemaLocksTest, OnlyTheProcessThatHoldsALockReleasesIt) {
+  const Folder folder;
+  const auto notes = newTable(newWorkspace(folder.file()), u"Notes", newFields({newField(u"ID", vornFieldTypeOID)}));
+  const auto ours = query<ISchemaLock>(notes),
+             theirs =
+                 query<ISchemaLock>(openTable(openWorkspace(folder.file(), CLSID_ServerWorkspaceFactory), u"Notes"));
+  check(ours->ChangeSchemaLock(vornExclusiveSchemaLock));
+  const OtherProcess child([&](int) { return ours->ChangeSchemaLock(vornSharedSchemaLock); });
+  EXPECT_EQ(child.ask(0), S_OK);
+  EXPECT_EQ(theirs->ChangeSchemaLock(vornExclusiveSchemaLock), error::LockRefused);
+  check(ours->ChangeSchemaLock(vornExclusiveSchemaLock));
+  const OtherProcess idle([](int) { return S_OK; });
+  check(ours->ChangeSchemaLock(vornSharedSchemaLock));
+  EXPECT_EQ(theirs->ChangeSchemaLock(vornExclusiveSchemaLock), S_OK) << lastError();
 }
 
 }  // namespace

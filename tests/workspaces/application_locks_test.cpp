@@ -72,6 +72,16 @@ TEST(AutoAppLockTest, AnotherProcessIsRefusedUntilTheHolderIsKilled) {
   EXPECT_EQ(lockRoads(locks, vornApplockExclusive, VARIANT_TRUE), S_OK);
 }
 
+TEST(AutoAppLockTest, AForkedProcessDoesNotKeepTheLocks) {
+  const Folder folder;
+  const auto workspace = newWorkspace(folder.file());
+  auto holder = locksOn(workspace);
+  ASSERT_EQ(lockRoads(holder, vornApplockExclusive), S_OK);
+  const OtherProcess idle([](int) { return S_OK; });
+  holder = nullptr;
+  EXPECT_EQ(lockRoads(locksOn(workspace), vornApplockExclusive), S_OK);
+}
+
 // A host's workspace that reports a success without a holder.
 struct WithoutHolder : Overlay<IWorkspaceApplocks> {
   using Overlay::Overlay;

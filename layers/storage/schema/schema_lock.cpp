@@ -17,7 +17,9 @@
 namespace vorn::storage {
 namespace {
 
-flock byteOf(int32_t table) { return {.l_type = F_WRLCK, .l_whence = SEEK_SET, .l_start = table, .l_len = 1}; }
+flock lockOn(int64_t byte, int16_t type) noexcept {
+  return {.l_type = type, .l_whence = SEEK_SET, .l_start = byte, .l_len = 1};
+}
 
 // The locks are in a separate file, because closing any descriptor of the database file would release all of
 // SQLite's locks on it in this process.
@@ -44,42 +46,48 @@ void createLockFile(const std::string& database, const std::string& path) {
 
 }  // namespace
 
-int openLockFile(const std::string& database) {
+LockFile::LockFile(const std::string& database) {
   const std::string path = lockFileOf(database);
-  int file = open(path.c_str(), O_RDWR | O_CLOEXEC);
-  if (file < 0 && errno == ENOENT) {
+  file_ = open(path.c_str(), O_RDWR | O_CLOEXEC);
+  if (file_ < 0 && errno == ENOENT) {
     createLockFile(database, path);
-    file = open(path.c_str(), O_RDWR | O_CLOEXEC);
+    file_ = open(path.c_str(), O_RDWR | O_CLOEXEC);
   }
-  if (file < 0) file = open(path.c_str(), O_RDONLY | O_CLOEXEC);
-  if (file < 0) throwNoPermission(path);
-  return file;
+  if (file_ < 0) file_ = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+  if (file_ < 0) throwNoPermission(path);
+}
+
+LockFile::~LockFile() {
+  if (!isOpen()) return;
+  flock all{.l_type = F_UNLCK, .l_whence = SEEK_SET, .l_start = 0, .l_len = 0};
+  if (process_ == getpid()) fcntl(file_, F_OFD_SETLK, &all);
+  close(file_);
+}
+
+int LockFile::setLock(int64_t byte, int16_t type) const noexcept {
+  flock lock = lockOn(byte, type);
+  return fcntl(file_, F_OFD_SETLK, &lock) == 0 ? 0 : errno;
 }
 
 bool SchemaLock::acquire(const std::string& database, int32_t table) {
-  if (file_ >= 0) return true;
-  file_ = openLockFile(database);
-  flock byte = byteOf(table);
-  if (fcntl(file_, F_OFD_SETLK, &byte) == 0) return true;
-  const bool isRefused = errno == EBADF;
-  release();
-  if (isRefused) throwNoPermission(lockFileOf(database));
-  return false;
-}
-
-void SchemaLock::release() noexcept {
-  if (file_ >= 0) close(file_);
-  file_ = -1;
+  if (isHeld()) return true;
+  LockFile file(database);
+  const int problem = file.setLock(table, F_WRLCK);
+  if (problem == EBADF) throwNoPermission(lockFileOf(database));
+  if (!problem) file_ = std::move(file);
+  return !problem;
 }
 
 bool SchemaLock::isHeldElsewhere(const std::string& database, int32_t table) const {
-  if (file_ >= 0 || table < 0) return false;
-  SchemaLock probe;
+  if (isHeld() || table < 0) return false;
   const std::string path = lockFileOf(database);
-  probe.file_ = open(path.c_str(), O_RDONLY | O_CLOEXEC);
-  if (probe.file_ < 0 && errno != ENOENT) throwNoPermission(path);
-  flock byte = byteOf(table);
-  return probe.file_ >= 0 && fcntl(probe.file_, F_OFD_GETLK, &byte) == 0 && byte.l_type != F_UNLCK;
+  const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+  if (file < 0 && errno != ENOENT) throwNoPermission(path);
+  if (file < 0) return false;
+  flock lock = lockOn(table, F_WRLCK);
+  const bool isLocked = fcntl(file, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
+  close(file);
+  return isLocked;
 }
 
 }  // namespace vorn::storage

@@ -2,34 +2,56 @@
 // changing that schema. It is released when it is destroyed or its process exits, even by a crash.
 #pragma once
 
+#include <unistd.h>
+
 #include <cstdint>
 #include <string>
 #include <utility>
 
 namespace vorn::storage {
 
-// Opens the file whose bytes are locked, and creates it if necessary. A schema lock uses the byte at the table's id.
-// Whoever may write the database may lock all bytes. Others can take only shared locks: the system refuses exclusive
-// ones with EBADF. Throws NoPermission if the file cannot be opened.
-int openLockFile(const std::string& database);
+// The file whose bytes are locked. A schema lock uses the byte at the table's id. The locks end with this object or its
+// process, although processes that were forked meanwhile have the descriptor, too.
+class LockFile {
+ public:
+  LockFile() noexcept = default;
+  // Opens the file of a database, and creates it if necessary. Throws NoPermission if it cannot be opened.
+  explicit LockFile(const std::string& database);
+  LockFile(LockFile&& other) noexcept { swap(other); }
+  LockFile& operator=(LockFile other) noexcept {
+    swap(other);
+    return *this;
+  }
+  ~LockFile();
+
+  bool isOpen() const noexcept { return file_ >= 0; }
+  // Changes the lock on a byte to F_RDLCK, F_WRLCK or F_UNLCK. Returns 0 or an errno value, EAGAIN for a conflict.
+  // Whoever may write the database may lock all bytes. Others can take only shared locks: the system refuses exclusive
+  // ones with EBADF.
+  int setLock(int64_t byte, int16_t type) const noexcept;
+
+ private:
+  void swap(LockFile& other) noexcept {
+    std::swap(file_, other.file_);
+    std::swap(process_, other.process_);
+  }
+
+  int file_ = -1;
+  pid_t process_ = getpid();
+};
 
 class SchemaLock {
  public:
-  SchemaLock() = default;
-  SchemaLock(const SchemaLock&) = delete;
-  SchemaLock& operator=(const SchemaLock&) = delete;
-  ~SchemaLock() { release(); }
-
   // Returns false if another SchemaLock holds the lock.
   bool acquire(const std::string& database, int32_t table);
-  void release() noexcept;
+  void release() noexcept { file_ = {}; }
   void swap(SchemaLock& other) noexcept { std::swap(file_, other.file_); }
-  bool isHeld() const noexcept { return file_ >= 0; }
+  bool isHeld() const noexcept { return file_.isOpen(); }
   // Whether a SchemaLock other than this one holds the lock.
   bool isHeldElsewhere(const std::string& database, int32_t table) const;
 
  private:
-  int file_ = -1;  // open while the lock is held
+  LockFile file_;  // open while the lock is held
 };
 
 }  // namespace vorn::storage

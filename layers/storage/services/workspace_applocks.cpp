@@ -1,7 +1,6 @@
 #include "storage/services/workspace_applocks.h"
 
 #include <fcntl.h>
-#include <unistd.h>
 
 #include <cerrno>
 #include <chrono>
@@ -37,8 +36,7 @@ class ApplockHolder final : public Implements<ApplockHolder, IApplockHolder> {
  public:
   static constexpr ClassInfo about{.name = u"ApplockHolder"};
 
-  explicit ApplockHolder(const std::string& database) : file_(openLockFile(database)) {}
-  ~ApplockHolder() override { close(file_); }
+  explicit ApplockHolder(const std::string& database) : file_(database) {}
 
   HRESULT Lock(vornApplockType type, vornApplockMode mode, const Guid& resource, int32_t id,
                VARIANT_BOOL wait) noexcept override {
@@ -78,15 +76,11 @@ class ApplockHolder final : public Implements<ApplockHolder, IApplockHolder> {
 
   // Sets the file lock on the byte to what `held_` says. Returns 0 or an errno value, EAGAIN for a conflict.
   int apply(const Held& lock) const noexcept {
-    flock range{.l_type = F_UNLCK, .l_whence = SEEK_SET, .l_start = lock.byte, .l_len = 1};
-    if (held_.contains({lock.type, vornApplockExclusive, lock.byte}))
-      range.l_type = F_WRLCK;
-    else if (held_.contains({lock.type, vornApplockShared, lock.byte}))
-      range.l_type = F_RDLCK;
-    return fcntl(file_, F_OFD_SETLK, &range) == 0 ? 0 : errno;
+    if (held_.contains({lock.type, vornApplockExclusive, lock.byte})) return file_.setLock(lock.byte, F_WRLCK);
+    return file_.setLock(lock.byte, held_.contains({lock.type, vornApplockShared, lock.byte}) ? F_RDLCK : F_UNLCK);
   }
 
-  int file_;
+  const LockFile file_;
   std::set<Held> held_;
 };
 
