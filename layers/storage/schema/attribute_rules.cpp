@@ -2,7 +2,21 @@
 
 #include <vorn/validation.h>
 
+#include "storage/schema/schema.h"
+
 namespace vorn::storage {
+
+SubtypeDomains loadSubtypeDomains(Connection& connection, const TableSchema& table) {
+  SubtypeDomains domains;
+  Statement rules = connection.prepare(
+      "SELECT Subtype, FieldName, DomainName FROM vorn_ValidationRules JOIN vorn_AttributeRules ON RuleID = ID "
+      "WHERE ClassID = ? ORDER BY ID",
+      table.id);
+  while (rules.step())
+    if (const int field = table.find(rules.text(1)); field >= 0)
+      domains.try_emplace({static_cast<int32_t>(rules.integer(0)), field}, rules.text(2));
+  return domains;
+}
 
 void deleteAttributeRules(Connection& connection, int32_t classId, std::optional<int32_t> subtype,
                           std::u16string_view field) {

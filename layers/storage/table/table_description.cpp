@@ -5,23 +5,11 @@
 #include "core/catalog/catalog.h"
 #include "framework/collections/array_elements.h"
 #include "platform/or_throw.h"
-#include "storage/schema/attribute_rules.h"
 #include "storage/table/table.h"
 
 namespace vorn::storage {
 
-TableDescription::RuleDomains TableDescription::readRules() {
-  RuleDomains rules;
-  for (Statement rows = connection().prepare("SELECT Subtype, FieldName, DomainName FROM vorn_ValidationRules JOIN "
-                                             "vorn_AttributeRules ON RuleID = ID WHERE ClassID = ?",
-                                             schema()->id);
-       rows.step();)
-    if (const int field = schema()->find(rows.text(1)); field >= 0)
-      rules[{static_cast<int32_t>(rows.integer(0)), field}] = rows.text(2);
-  return rules;
-}
-
-Ref<IDataElement> TableDescription::describeRules(const RuleDomains& rules) {
+Ref<IDataElement> TableDescription::describeRules(const SubtypeDomains& rules) {
   std::set<int32_t> codes;
   if (schema()->subtype < 0) codes.insert(0);
   for (const Subtype& subtype : schema()->subtypes) codes.insert(subtype.code);
@@ -48,8 +36,8 @@ Ref<IDataElement> TableDescription::describeRules(const RuleDomains& rules) {
   return element;
 }
 
-TableDescription::RuleDomains TableDescription::rulesIn(IDataElement& element) {
-  RuleDomains rules;
+SubtypeDomains TableDescription::rulesIn(IDataElement& element) {
+  SubtypeDomains rules;
   for (const auto& [code, field, domain] :
        GdbCatalogUtil::subtypeDomainsIn(*queryOrThrow<IDataElementSubtypes>(&element)))
     rules[{code, table().requireField(field.view())}] = domain.str();
@@ -59,7 +47,7 @@ TableDescription::RuleDomains TableDescription::rulesIn(IDataElement& element) {
 HRESULT TableDescription::get_DataElement(IDataElement** element) noexcept {
   return produce<IClassDataElement>(element, [&] {
     table().refresh();
-    return describeRules(readRules());
+    return describeRules(loadSubtypeDomains(connection(), *schema()));
   });
 }
 
@@ -69,11 +57,11 @@ HRESULT TableDescription::EditDataElement(IDataElementEditor* editor) noexcept {
   return attempt<IClassDataElement>([&] {
     table().changeSchema(ClassChange::Settings, [&] {
       if (schema()->id < 0) throw Failure(error::ClassNotRegistered, schema()->name);
-      const RuleDomains before = readRules();
+      const SubtypeDomains before = loadSubtypeDomains(connection(), *schema());
       const auto element = describeRules(before);
       check(editor->Edit(element.get()));
-      const RuleDomains after = rulesIn(*element);
-      const auto isSameIn = [](const RuleDomains& rules, const auto& rule) {
+      const SubtypeDomains after = rulesIn(*element);
+      const auto isSameIn = [](const SubtypeDomains& rules, const auto& rule) {
         const auto found = rules.find(rule.first);
         return found != rules.end() && found->second == rule.second;
       };

@@ -1,12 +1,9 @@
 // The description of a table from which a validator reads the attribute rules in a file with a catalog.
 #pragma once
 
-#include <map>
-#include <string>
-#include <utility>
-
 #include <vorn/class_data_elements.h>
 
+#include "storage/schema/attribute_rules.h"
 #include "storage/table/table_entry.h"
 
 namespace vorn::storage {
@@ -19,11 +16,8 @@ class TableDescription : public TableEntry<TableDescription, IClassDataElement> 
   HRESULT EditDataElement(IDataElementEditor* editor) noexcept override;
 
  private:
-  // The names of domains, by subtype code and field.
-  using RuleDomains = std::map<std::pair<int32_t, int>, std::u16string>;
-  RuleDomains readRules();
-  Ref<IDataElement> describeRules(const RuleDomains& rules);
-  RuleDomains rulesIn(IDataElement& element);
+  Ref<IDataElement> describeRules(const SubtypeDomains& rules);
+  SubtypeDomains rulesIn(IDataElement& element);
 };
 
 }  // namespace vorn::storage

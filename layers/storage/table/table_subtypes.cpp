@@ -7,7 +7,6 @@
 
 #include "framework/cloning/cloning.h"
 #include "platform/values/variant.h"
-#include "storage/schema/attribute_rules.h"
 #include "storage/schema/fields.h"
 #include "storage/sqlite/values.h"
 #include "storage/table/table.h"
@@ -123,26 +122,14 @@ HRESULT TableSubtypes::put_DefaultValue(int32_t code, BSTR fieldName, const VARI
   });
 }
 
-// Reads the rules of all subtypes at once, because descriptions of the class ask for each of them.
-TableSubtypes::DomainCache TableSubtypes::readDomainRules(const std::optional<Connection::ContentMark>& mark) {
-  DomainCache read{mark, schema()};
-  if (schema()->id < 0) return read;
-  Statement rules = connection().prepare(
-      "SELECT Subtype, FieldName, DomainName FROM vorn_ValidationRules JOIN vorn_AttributeRules ON RuleID = ID "
-      "WHERE ClassID = ? ORDER BY ID",
-      schema()->id);
-  while (rules.step())
-    read.rules.try_emplace({static_cast<int32_t>(rules.integer(0)), schema()->find(rules.text(1))}, rules.text(2));
-  return read;
-}
-
 HRESULT TableSubtypes::get_Domain(int32_t code, BSTR fieldName, IDomain** domain) noexcept {
   return produce<IClassSubtypes>(domain, [&]() -> std::optional<Ref<IDomain>> {
     table().latestSchema();
     const std::pair key(code, table().requireField(view(fieldName)));
     // The mark is read first, so that a commit between the two reads is noticed by the next call.
     const auto mark = connection().readContentMark();
-    if (!mark || mark != cache_.mark || schema() != cache_.schema) cache_ = readDomainRules(mark);
+    if (!mark || mark != cache_.mark || schema() != cache_.schema)
+      cache_ = {mark, schema(), loadSubtypeDomains(connection(), *schema())};
     const auto rule = cache_.rules.find(key);
     const std::u16string& name = rule == cache_.rules.end() ? schema()->fields[key.second].domain : rule->second;
     if (name.empty()) return std::nullopt;

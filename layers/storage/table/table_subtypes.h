@@ -6,11 +6,11 @@
 #include <map>
 #include <optional>
 #include <string>
-#include <utility>
 
 #include <vorn/schema.h>
 #include <vorn/tables.h>
 
+#include "storage/schema/attribute_rules.h"
 #include "storage/table/table_entry.h"
 
 namespace vorn::storage {
@@ -41,11 +41,9 @@ class TableSubtypes : public TableEntry<TableSubtypes, IClassSubtypes> {
   struct DomainCache {
     std::optional<Connection::ContentMark> mark;
     std::shared_ptr<const TableSchema> schema;
-    // The names of the domains that replace those of the fields, by subtype code and field. An empty name is none.
-    std::map<std::pair<int32_t, int>, std::u16string> rules{};
+    SubtypeDomains rules;  // of all subtypes, because descriptions of the class ask for each of them
     std::map<std::u16string, Ref<IDomain>> domains{};  // by name
   };
-  DomainCache readDomainRules(const std::optional<Connection::ContentMark>& mark);
   DomainCache cache_;
 };
 
