@@ -109,8 +109,7 @@ BString InsertCursor::chooseGlobalId(bool keep) {
 void InsertCursor::returnIds(IRowBuffer& buffer, int64_t id, const BString& globalId, VARIANT* oid) noexcept {
   if (oid) VariantInit(oid);
   if (target_->schema->key < 0) return;
-  const bool isShort = id == static_cast<int32_t>(id);
-  if (oid) *oid = isShort ? Variant(static_cast<int32_t>(id)).detach() : Variant(id).detach();
+  if (oid) *oid = variantOfId(id).detach();
   if (const auto ids = query<INewRowIds>(&buffer))
     static_cast<void>(ids->PutNewIds(id, globalId.empty() ? nullptr : BSTR(globalId)));
 }
