@@ -9,7 +9,6 @@
 #include "framework/files/private_files.h"
 #include "framework/text/utf8.h"
 #include "platform/or_throw.h"
-#include "storage/catalog/dataset_items.h"
 #include "storage/rows/row_ids.h"
 #include "storage/sqlite/file.h"
 #include "storage/workspace/workspace.h"

@@ -1,7 +1,6 @@
 // One update of the catalog; see catalog_publisher.h.
 #pragma once
 
-#include <optional>
 #include <string>
 #include <vector>
 

@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "core/tables/new_ids.h"
-#include "framework/text/text.h"
 #include "platform/values/variant.h"
 
 namespace vorn::storage {

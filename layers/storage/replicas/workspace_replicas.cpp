@@ -1,7 +1,5 @@
 #include "storage/replicas/workspace_replicas.h"
 
-#include <vorn/errors.h>
-
 #include "core/replicas/stored_datasets.h"
 #include "framework/collections/enumerators.h"
 #include "platform/or_throw.h"

@@ -2,8 +2,6 @@
 
 #include <utility>
 
-#include <vorn/errors.h>
-
 #include "core/schema/field_lookup.h"
 #include "core/tables/changed_shape.h"
 #include "core/tables/row_copy.h"

@@ -1,7 +1,6 @@
 #include "storage/sqlite/candidate_ids.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "platform/answer.h"
 

@@ -3,7 +3,6 @@
 #include <vorn/class_extensions.h>
 
 #include "framework/classes/uid_of.h"
-#include "storage/schema/delta_tables.h"
 #include "storage/schema/fields.h"
 #include "storage/table/table.h"
 

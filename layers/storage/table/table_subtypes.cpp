@@ -3,8 +3,6 @@
 #include <algorithm>
 #include <optional>
 
-#include <vorn/validation.h>
-
 #include "framework/cloning/cloning.h"
 #include "platform/values/variant.h"
 #include "storage/schema/fields.h"

@@ -6,8 +6,6 @@
 #include <vorn/errors.h>
 
 #include "core/sql/sql.h"
-#include "core/sql/sql_query.h"
-#include "framework/text/text.h"
 #include "framework/text/utf8.h"
 #include "platform/failure.h"
 

@@ -7,7 +7,6 @@
 #include <vorn/names.h>
 #include <vorn/workspace_connections.h>
 
-#include "core/errors.h"
 #include "core/workspace/connection_properties.h"
 #include "framework/classes/uid_of.h"
 #include "framework/files/file_writer.h"

@@ -2,8 +2,6 @@
 
 #include <vector>
 
-#include <vorn/errors.h>
-
 #include "core/sql/qualified_name.h"
 #include "core/sql/sql.h"
 #include "core/sql/sql_query.h"
