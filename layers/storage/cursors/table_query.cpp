@@ -340,6 +340,10 @@ void TableQuery::readIds(const TableSchema& table, IQueryFilter* filter) {
   idSet_ = selections::copyOfIdSet(*set);  // the set may change while the rows are read
 }
 
+bool TableQuery::isPageWithoutOrder(std::u16string_view postfix) const {
+  return isBlankClause(postfix) ? isPaged() : SqlTokenizer(postfix).next().isWord(u"LIMIT");
+}
+
 // Adds the condition that a row is in the filter's id set or window; see CandidateIds.
 //
 // The search steps through the ids, so that its first rows cost no more than the others. If SQLite can find
@@ -351,8 +355,7 @@ void TableQuery::readIds(const TableSchema& table, IQueryFilter* filter) {
 // If there is another order, SQLite gets a list of ids, or it would have to sort the rows even if they are ordered by
 // ObjectID. With other conditions, a subquery finds the ids.
 void TableQuery::addCandidates(const TableSchema& table, bool hasConditions, std::u16string_view postfix) {
-  const bool startsWithLimit = SqlTokenizer(postfix).next().isWord(u"LIMIT");
-  const bool isOrdered = !startsWithLimit && !isBlankClause(postfix), isPage = startsWithLimit || isPaged();
+  const bool isPage = isPageWithoutOrder(postfix), isOrdered = !isPage && !isBlankClause(postfix);
   const bool hasWindow = !spatialIndex_.empty(), isQuery = result_ && hasWindow;
   const uint64_t size = !hasWindow ? std::bit_ceil(static_cast<uint64_t>(std::max<int64_t>(idCount_, 1)))
                         : isQuery  ? kIdsInJoinedWindow
@@ -423,8 +426,12 @@ void TableQuery::readDefinition(const TableSchema& table, IQueryFilterDefinition
     distinct_ = isDistinctPrefix(clause.view());
     if (distinct_) convertDates(table);
   }
-  if (stepsThroughPage_ && !result_) rest_ += " ORDER BY vorn$id";
   check(definition->get_PostfixClause(clause.out()));
+  if (stepsThroughPage_ && !result_) rest_ += " ORDER BY vorn$id";
+  // Otherwise the first rows of a table would depend on the call: SQLite reads only an index if that has all columns
+  // that the call needs. With conditions, this order could take a scan of the whole table.
+  if (rest_.empty() && !result_ && table.hasRowNumbers && !distinct_ && isPageWithoutOrder(clause.view()))
+    rest_ = " ORDER BY " + objectId();
   if (!isBlankClause(clause.view())) rest_ += ' ' + print(table, postfixClause(spelled(names, clause)));
   if (isPaged()) rest_ += fmt::format(" LIMIT ?{} OFFSET ?{}", int{kLimit}, int{kOffset});
 }

@@ -78,6 +78,7 @@ class TableQuery {
   void bind(Statement& statement, bool needsOrder) const;
   CandidateSources candidateSources(bool needsOrder, bool isForWriting) const;
   bool isPaged() const noexcept { return offset_ > 0 || limit_ >= 0; }
+  bool isPageWithoutOrder(std::u16string_view postfix) const;
   int requireField(const TableSchema& table, const std::u16string& name) const;
   std::string column(const TableSchema& table, int field) const;
   std::string objectId() const;
