@@ -262,6 +262,27 @@ TEST_P(CursorTest, CursorsContinueAfterARollback) {
   EXPECT_EQ(oidsOf(some), (Oids{3, 4, 5, 6, 7, 8, 9, 10}));
 }
 
+// A new row has the number of a deleted one, until a rollback returns it.
+TEST_P(CursorTest, ASearchForRowsWithoutObjectIdsReturnsNoOthersAfterARollback) {
+  const auto marks = newTable(workspace, u"Marks", newFields({newField(u"N", vornFieldTypeInteger)}));
+  for (const int32_t n : {1, 2, 3}) insert(marks, {n});
+  const auto transactions = query<ITransactions>(workspace);
+  const auto earlier = search(marks, where(u"N > 1"));
+  next(earlier);
+  ASSERT_EQ(transactions->StartTransaction(), S_OK);
+  ASSERT_EQ(marks->DeleteSearchedRows(where(u"N = 3").get()), S_OK);
+  insert(marks, {30});
+  const auto later = search(marks, where(u"N IN (1, 30)"));
+  EXPECT_EQ(valueOf(next(later), 0).lVal, 1);
+  ASSERT_EQ(transactions->AbortTransaction(), S_OK);
+  EXPECT_EQ(later->NextRow(Ref<IRow>().out()), error::CursorInvalidated);
+  EXPECT_GE(earlier->NextRow(Ref<IRow>().out()), S_OK) << lastError();
+  const auto fresh = search(marks, where(u"N > 1"));
+  next(fresh);
+  ASSERT_EQ(transactions->StartTransaction(), S_OK);
+  EXPECT_EQ(valueOf(next(fresh), 0).lVal, 3);
+}
+
 // Edit sessions update rows directly. In a transaction, that leaves the statements of some cursors open.
 TEST_P(CursorTest, CursorsContinueDuringDirectUpdates) {
   constexpr int32_t kAdded = 1000;

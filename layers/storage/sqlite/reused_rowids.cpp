@@ -12,6 +12,7 @@ ReusedRowids::ReusedRowids(Connection& connection, const TableSchema& table, int
   if (table.key < 0) {
     dataVersionAtStart_ = connection_.dataVersion();
     schemaVersionAtStart_ = connection_.schemaMark().version;
+    lastWriteAtStart_ = connection_.takenBackWrites().lastHeld(connection_.lastWrite());
   }
   connection_.reusedNumbers_.push_back(this);
   sqlite3_update_hook(connection_.get(), onWritten, &connection_);
@@ -31,6 +32,8 @@ void ReusedRowids::onWritten(void* connection, int action, const char*, const ch
 }
 
 void ReusedRowids::requireSameNumbers() const {
+  if (lastWriteAtStart_ && connection_.takenBackWrites().contains(*lastWriteAtStart_))
+    throw Failure(error::CursorInvalidated);
   if (schemaVersionAtStart_ && *schemaVersionAtStart_ != connection_.schemaMark().version) requireComplete();
 }
 

@@ -18,8 +18,9 @@ class ReusedRowids {
   ReusedRowids(const ReusedRowids&) = delete;
   ReusedRowids& operator=(const ReusedRowids&) = delete;
 
-  // Throws CursorInvalidated if another connection may have compacted the file, which renumbers the rows of a table
-  // without an ObjectID field.
+  // Throws CursorInvalidated if the rowids of a table without an ObjectID field may belong to other rows than at the
+  // start: if another connection may have compacted the file, which renumbers the rows, or if changes from before the
+  // start were rolled back.
   void requireSameNumbers() const;
   // Throws CursorInvalidated if another connection may have inserted rows in a table without an ObjectID field.
   void requireComplete() const;
@@ -32,8 +33,8 @@ class ReusedRowids {
   Connection& connection_;
   const std::string table_;
   const int64_t last_;
-  // Both are empty if the table has an ObjectID field. Compacting the file changes both.
-  std::optional<int64_t> dataVersionAtStart_, schemaVersionAtStart_;
+  // These are empty if the table has an ObjectID field. Compacting the file changes the first two.
+  std::optional<int64_t> dataVersionAtStart_, schemaVersionAtStart_, lastWriteAtStart_;
   std::unordered_set<int64_t> rowids_;
   HRESULT status_ = S_OK;  // a failure if a rowid could not be recorded
 };
