@@ -8,10 +8,9 @@
 
 #include "core/sql/sql.h"
 #include "core/tables/cursors.h"
-#include "core/tables/pages.h"
+#include "core/tables/filters.h"
 #include "core/tables/search_series.h"
 #include "core/tables/searches.h"
-#include "framework/text/text.h"
 
 namespace vorn {
 namespace {
@@ -76,22 +75,6 @@ class KeySearchCursor final : public Implements<KeySearchCursor, ReadingCursor, 
 };
 
 }  // namespace
-
-bool limitsRows(IQueryFilter* filter) {
-  if (isPaged(filter)) return true;
-  const auto definition = query<IQueryFilterDefinition>(filter);
-  if (!definition) return false;
-  const BString postfix = ask(*definition, &IQueryFilterDefinition::get_PostfixClause);
-  SqlTokenizer tokens(postfix.view());
-  for (SqlToken token = tokens.next(); token.kind != SqlToken::End; token = tokens.next())
-    if (token.isWord(u"LIMIT") || token.isWord(u"GROUP")) return true;
-  return false;
-}
-
-bool isDistinct(IQueryFilter& filter) {
-  const auto clauses = query<IQueryFilterDefinition2>(&filter);
-  return clauses && FoldCaseEqual()(ask(*clauses, &IQueryFilterDefinition2::get_PrefixClause).view(), u"DISTINCT");
-}
 
 Ref<IQueryFilter> filterForPairs(IQueryFilter* filter, const KeyField& relatedKey) {
   if (!filter) return nullptr;

@@ -7,11 +7,11 @@
 #include <vorn/write_counts.h>
 
 #include "core/errors.h"
-#include "core/relationships/relationship_ends.h"
 #include "core/schema/delta_names.h"
 #include "core/schema/field_lookup.h"
 #include "core/schema/values.h"
 #include "core/sql/sql.h"
+#include "core/tables/filters.h"
 #include "core/tables/searches.h"
 #include "core/tables/table_copy.h"
 #include "core/workspace/atomic_change.h"

@@ -9,7 +9,7 @@
 #include "core/schema/column_lookup.h"
 #include "core/schema/field_lookup.h"
 #include "core/sql/sql.h"
-#include "core/tables/pages.h"
+#include "core/tables/filters.h"
 #include "core/tables/searches.h"
 #include "core/workspace/workspaces.h"
 #include "framework/text/utf8.h"

@@ -7,13 +7,11 @@
 #include <vorn/errors.h>
 #include <vorn/time_values.h>
 
-#include "core/relationships/key_search.h"
-#include "core/relationships/relationship_ends.h"
 #include "core/schema/fetched_fields.h"
 #include "core/schema/field_lookup.h"
 #include "core/sql/sql.h"
 #include "core/sql/time_limit.h"
-#include "core/tables/pages.h"
+#include "core/tables/filters.h"
 #include "core/tables/searches.h"
 #include "core/workspace/workspaces.h"
 #include "joins/join/dialect.h"

@@ -4,10 +4,11 @@
 
 #include <vorn/errors.h>
 
-#include "core/relationships/key_search.h"
+#include "core/relationships/relation_key.h"
 #include "core/schema/field_lookup.h"
 #include "core/sql/sql.h"
 #include "core/tables/cursor_util.h"
+#include "core/tables/filters.h"
 #include "core/tables/searches.h"
 
 namespace vorn {

@@ -3,9 +3,7 @@
 #include <algorithm>
 #include <unordered_set>
 
-#include <vorn/class_ids.h>
-#include <vorn/query.h>
-
+#include "core/tables/filters.h"
 #include "platform/answer.h"
 #include "platform/values/variant.h"
 
@@ -34,10 +32,8 @@ Ref<ICursor> ArrivalOrder::search(ITable& table, bool recycling) const {
 
 // A client can change the table directly, so the table decides which rows exist. Each is listed once.
 std::vector<int64_t> ArrivalOrder::orderedIds(ITable& table) const {
-  Ref<IQueryFilter> onlyIds;
+  const auto onlyIds = newFilter(ask(table, &ITable::get_OIDFieldName).view());
   Ref<ICursor> rows;
-  check(create(CLSID_QueryFilter, onlyIds));
-  check(onlyIds->put_SubFields(ask(table, &ITable::get_OIDFieldName)));
   check(table.Search(onlyIds.get(), VARIANT_TRUE, rows.out()));
 
   std::unordered_set<int64_t> unlisted(later_.begin(), later_.end());
