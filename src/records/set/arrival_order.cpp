@@ -4,8 +4,8 @@
 #include <unordered_set>
 
 #include "core/tables/filters.h"
+#include "core/tables/searches.h"
 #include "platform/answer.h"
-#include "platform/values/variant.h"
 
 namespace vorn {
 
@@ -23,10 +23,7 @@ Ref<ICursor> ArrivalOrder::search(ITable& table, bool recycling) const {
     check(table.Search(nullptr, flag(recycling), cursor.out()));
     return cursor;
   }
-  const std::vector<int64_t> ids = orderedIds(table);
-  Variant array = makeArray(VT_I8, ids.size());
-  std::ranges::copy(ids, elementsOf<int64_t>(array).begin());
-  check(table.GetRows(array, flag(recycling), cursor.out()));
+  check(table.GetRows(selections::idArrayOf(orderedIds(table)), flag(recycling), cursor.out()));
   return cursor;
 }
 
