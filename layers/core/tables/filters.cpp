@@ -28,7 +28,9 @@ Ref<ISpatialReference> outputReferenceOf(IQueryFilter& filter) {
 
 bool isDistinct(IQueryFilter& filter) {
   const auto clauses = query<IQueryFilterDefinition2>(&filter);
-  return clauses && FoldCaseEqual()(ask(*clauses, &IQueryFilterDefinition2::get_PrefixClause).view(), u"DISTINCT");
+  if (!clauses) return false;
+  const BString prefix = ask(*clauses, &IQueryFilterDefinition2::get_PrefixClause);
+  return SqlTokenizer(prefix.view()).next().isWord(u"DISTINCT");
 }
 
 int32_t limitOfPagedSearch(ITable& table) { return takesSqliteClauses(table) ? kLimitForOrderOfPages : -1; }
