@@ -14,6 +14,7 @@
 #include "core/schema/column_lookup.h"
 #include "core/schema/field_lookup.h"
 #include "core/schema/field_types.h"
+#include "core/schema/required_fields.h"
 #include "core/schema/valid_names.h"
 #include "core/sql/sql.h"
 #include "core/tables/filters.h"
@@ -294,10 +295,7 @@ void ensureObjectId(IFieldsEdit& fields) {
   if (objectIdIndexOf(fields) != -1) return;
   std::u16string name = u"OBJECTID";
   while (fieldIndexOf(fields, name) >= 0) name += u"_1";
-  const auto key = createOrThrow<IFieldEdit>(CLSID_Field);
-  check(key->put_Name(BString(name)));
-  check(key->put_Type(vornFieldTypeOID));
-  check(fields.AddField(key.get()));
+  check(fields.AddField(newField(name, vornFieldTypeOID).get()));
 }
 
 bool hasSubtypeDomains(ITable& table, IField& field) {

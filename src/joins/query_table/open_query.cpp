@@ -10,6 +10,7 @@
 
 #include "core/names/dataset_name.h"
 #include "core/schema/field_lookup.h"
+#include "core/schema/required_fields.h"
 #include "core/schema/shape_measures.h"
 #include "core/schema/shared_fields.h"
 #include "core/sql/sql.h"
@@ -147,10 +148,7 @@ void setFields(OpenQuery& open, bool hasNewIds) {
     open.oidField = name;
     for (int number = 1; fieldIndexOf(*given, open.oidField) >= 0; ++number)
       open.oidField = name + u'_' + toUtf16(std::to_string(number));
-    const auto id = createOrThrow<IFieldEdit>(CLSID_Field);
-    check(id->put_Name(BString(open.oidField)));
-    check(id->put_Type(vornFieldTypeOID));
-    check(fields->AddField(id.get()));
+    check(fields->AddField(newField(open.oidField, vornFieldTypeOID).get()));
   }
   for (int32_t i = 0; i < count; ++i) check(fields->AddField(fieldFor(*fieldAt(*given, i), !hasNewIds).get()));
   open.fields = fields;
