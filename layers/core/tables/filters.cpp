@@ -43,7 +43,7 @@ bool isPaged(IQueryFilter* filter) {
 }
 
 bool limitsRows(IQueryFilter* filter) {
-  if (isPaged(filter)) return true;
+  if (isPaged(filter) || (filter && isDistinct(*filter))) return true;
   const auto definition = query<IQueryFilterDefinition>(filter);
   if (!definition) return false;
   const BString postfix = ask(*definition, &IQueryFilterDefinition::get_PostfixClause);

@@ -35,8 +35,8 @@ int32_t limitOfPagedSearch(ITable& table);
 // Whether the filter, which may be null, has an offset or a limit that may exclude rows.
 bool isPaged(IQueryFilter* filter);
 
-// Whether the filter, which may be null, has an offset, a limit or a grouping. Each search would apply it anew, so a
-// caller must not divide its keys among several.
+// Whether the filter, which may be null, has an offset, a limit or a grouping, or is DISTINCT. Each search would apply
+// it anew, so a caller must not divide its keys among several.
 bool limitsRows(IQueryFilter* filter);
 
 }  // namespace vorn
