@@ -30,7 +30,7 @@ class KeySearchCursor final : public Implements<KeySearchCursor, ReadingCursor, 
         recycling_(recycling) {
     if (target_.needsMemory()) {
       wanted_.insert(keys_.begin(), keys_.end());
-      check(filter_->AddField(BString(target_.name())));
+      check(filter_->AddField(BString(sqlName(target_.name()))));
     }
     offerFeaturesOf(&target_.table());
     searches_.start();
@@ -78,7 +78,7 @@ class KeySearchCursor final : public Implements<KeySearchCursor, ReadingCursor, 
 
 Ref<IQueryFilter> filterForPairs(IQueryFilter* filter, const KeyField& relatedKey) {
   if (!filter) return nullptr;
-  check(filter->AddField(BString(relatedKey.name())));
+  check(filter->AddField(BString(sqlName(relatedKey.name()))));
   Ref<IQueryFilter> copy = selections::copyOfFilter(filter);
   if (const auto ids = query<IQueryFilterFIDSet>(copy)) check(ids->putref_FIDSet(nullptr));
   return copy;
