@@ -1,5 +1,7 @@
 #include "core/tables/filters.h"
 
+#include <vorn/spatial_reference.h>
+
 #include "core/sql/sql.h"
 #include "core/workspace/workspaces.h"
 #include "platform/answer.h"

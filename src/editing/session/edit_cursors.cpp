@@ -3,6 +3,7 @@
 #include <utility>
 
 #include <vorn/errors.h>
+#include <vorn/spatial_reference.h>
 #include <vorn/time_values.h>
 
 #include "core/errors.h"

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include <vorn/collections.h>
 #include <vorn/errors.h>
 

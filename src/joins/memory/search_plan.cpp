@@ -5,6 +5,7 @@
 
 #include <vorn/collection_classes.h>
 #include <vorn/errors.h>
+#include <vorn/joined_tables.h>
 #include <vorn/time_values.h>
 
 #include "core/schema/fetched_fields.h"

@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include <optional>
+
 #include <vorn/rows.h>
 #include <vorn/table_sort.h>
 
