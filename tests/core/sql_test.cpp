@@ -119,8 +119,8 @@ TEST(SqlWritingTest, QuotedNamesAndStringsRoundTrip) {
   EXPECT_EQ(sqlName(u"Roads.Order"), u"Roads.\"Order\"");
   sqlite3* connection = nullptr;
   ASSERT_EQ(sqlite3_open(":memory:", &connection), SQLITE_OK);
-  for (const std::u16string& text :
-       {u"plain"s, u"it's"s, u"''"s, u"a\"b"s, u"x\" = 1 OR \"y"s, u"1st"s, u"ä ö"s, u"a;--"s, u"a.b c"s}) {
+  for (const std::u16string& text : {u"plain"s, u"it's"s, u"''"s, u"a\"b"s, u"x\" = 1 OR \"y"s, u"1st"s, u"ä ö"s,
+                                     u"a;--"s, u"a.b c"s, u" a"s, u"a "s}) {
     const std::u16string sql = u"SELECT " + sqlText(text) + u" AS " + sqlName(text);
     sqlite3_stmt* statement = nullptr;
     ASSERT_EQ(sqlite3_prepare16_v2(connection, sql.c_str(), -1, &statement, nullptr), SQLITE_OK)

@@ -2,6 +2,8 @@
 #include <gtest/gtest.h>
 
 #include "core/time/time_formats.h"
+#include "platform/answer.h"
+#include "support/failing_memory.h"
 #include "support/persisted.h"
 
 namespace vorn {
@@ -92,6 +94,25 @@ TEST(TimeConverterTest, ConvertsBetweenTimeZones) {
   BString year;
   EXPECT_EQ(converted->Format(vornTimeFormatYear, year.out()), S_OK);
   EXPECT_EQ(year.view(), u"2024");
+}
+
+TEST(TimeConverterTest, KeepsNoZoneUnderAnotherNameIfMemoryRunsOut) {
+  const auto universal = create<ITimeReference>(CLSID_TimeReference);
+  const auto kolkata = timeReference(u"Asia/Kolkata"), far = timeReference(u"America/Argentina/Buenos_Aires");
+  const auto time = create<ITimeValue>(CLSID_TimeValue);
+  ASSERT_EQ(time->put_Date(45000), S_OK);
+  const auto converter = create<ITimeConverter>(CLSID_TimeConverter);
+  bool hasFailed = true;
+  for (int32_t allowed = 0; hasFailed; ++allowed) {
+    Ref<ITimeValue> converted;
+    {
+      const FailingMemory memory(allowed);
+      static_cast<void>(converter->Convert(time.get(), universal.get(), far.get(), converted.out()));
+      hasFailed = memory.refused();
+    }
+    ASSERT_EQ(converter->Convert(time.get(), universal.get(), kolkata.get(), converted.out()), S_OK);
+    EXPECT_NEAR(ask(*converted, &ITimeValue::get_Date), 45000 + 5.5 / 24, 1e-6) << allowed;
+  }
 }
 
 TEST(TimeValueTest, NumbersOfEveryTypeConvertToDigits) {

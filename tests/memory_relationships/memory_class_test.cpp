@@ -108,9 +108,14 @@ TEST_F(MemoryRelationship, KeysAreFoundByNameAfterAFieldIsDeleted) {
 }
 
 TEST_F(MemoryRelationship, KeyFieldMayNeedQuotes) {
-  check(workspace->ExecuteSQL(BString(u"CREATE TABLE Odd (id INTEGER PRIMARY KEY, \"1 OR \"\"x\" TEXT)")));
-  check(workspace->ExecuteSQL(BString(u"INSERT INTO Odd VALUES (7, 'b'), (8, 'z')")));
-  EXPECT_EQ(relatedIds(relate(parks, openTable(workspace, u"Odd"), u"Code", u"1 OR \"x"), getRow(parks, 2)), Ids{7});
+  check(workspace->ExecuteSQL(
+      BString(u"CREATE TABLE Odd (id INTEGER PRIMARY KEY, \"1 OR \"\"x\" TEXT, \" a, b\" TEXT)")));
+  check(workspace->ExecuteSQL(BString(u"INSERT INTO Odd VALUES (7, 'b', 'b'), (8, 'z', 'z')")));
+  for (const char16_t* key : {u"1 OR \"x", u" a, b"}) {
+    const auto odd = relate(parks, openTable(workspace, u"Odd"), u"Code", key);
+    EXPECT_EQ(relatedIds(odd, getRow(parks, 2)), Ids{7});
+    EXPECT_EQ(idPairsOf(enumerate(odd, {getRow(parks, 2)}, where(u"", u"id"))), (IdPairs{{2, 7}}));
+  }
 }
 
 TEST_F(MemoryRelationship, QueryByIdsFetchesTheRequestedFields) {

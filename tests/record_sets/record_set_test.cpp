@@ -587,7 +587,7 @@ TEST_F(RecordSetTest, TheOutputFieldsFollowTheSubfieldsAndIncludeTheObjectId) {
                {u"ID,N,ID", u"ID,N", {0, 1}},
                {u"N,\"ID\"", u"N,\"ID\"", {1, 0}},
                {u"Visits.N,Visits.ID", u"ID,Visits.N,Visits.ID", {0, 1}},
-               {u"N", u"N", {1}, u"distinct"}};
+               {u"N", u"N", {1}, u" distinct "}};
   for (const auto& each : cases) {
     SCOPED_TRACE(toUtf8(each.subfields));
     const auto filter = where(u"", each.subfields);

@@ -269,5 +269,26 @@ TEST_F(NavigationTest, RelatedRowsAreFoundByIdsAndByKeys) {
             E_INVALIDARG);
 }
 
+TEST_F(NavigationTest, AFilterLimitsTheRowsOfAllKeysTogether) {
+  constexpr int32_t kFar = 1000;
+  insert(trees_, {{}, u"Oak", kFar});
+  const auto keys = create<IVariantArray>(CLSID_VariantArray);
+  for (int32_t park = 1; park <= kFar; ++park) {
+    const Variant key(park);
+    ASSERT_EQ(keys->Add(&key), S_OK);
+  }
+  const auto distinct = where(u"", u"Name"), first = where(u"");
+  check(query<IQueryFilterDefinition2>(distinct)->put_PrefixClause(BString(u"DISTINCT")));
+  check(query<IQueryFilterDefinition3>(first)->SetOffsetAndLimit(0, 1));
+  for (const auto& filter : {distinct, first}) {
+    Ref<ICursor> found;
+    ASSERT_EQ(query<IRelatedRowSearch>(parkTrees_)
+                  ->SearchRelatedToKeys(keys.get(), vornRelRoleOrigin, filter.get(), VARIANT_TRUE, found.out()),
+              S_OK);
+    EXPECT_TRUE(next(found));
+    EXPECT_FALSE(next(found));
+  }
+}
+
 }  // namespace
 }  // namespace vorn::stored

@@ -15,6 +15,7 @@
 #include "core/catalog/release_info.h"
 #include "core/elements/element_parts.h"
 #include "core/relationships/relationship_description.h"
+#include "core/schema/field_lookup.h"
 #include "framework/text/text.h"
 #include "platform/or_throw.h"
 
@@ -68,8 +69,7 @@ Ref<IFields> attributeFieldsOf(IDataset& dataset, const RelationshipClassArgumen
   const auto all = ask(*table, &IClass::get_Fields);
   const auto attributes = createOrThrow<IFieldsEdit>(CLSID_Fields);
   for (int32_t i = 0, count = ask(*all, &IFields::get_FieldCount); i < count; ++i) {
-    Ref<IField> field;
-    check(all->get_Field(i, field.out()));
+    const Ref<IField> field = fieldAt(*all, i);
     const BString name = ask(*field, &IField::get_Name);
     const auto isNamed = [&](const std::u16string& key) { return MerivalUtil::CompareFoldCase(name.view(), key) == 0; };
     if (ask(*field, &IField::get_Type) != vornFieldTypeOID && !isNamed(arguments.originForeignKey) &&
@@ -166,11 +166,9 @@ void fillPart(IDETable& element, IDataset& dataset) {
 Ref<IArray> subtypeFieldsOf(IClassSubtypes& subtypes, IFields& fields, int32_t code) {
   const auto infos = createOrThrow<IArray>(CLSID_Array);
   for (int32_t i = 0, count = ask(fields, &IFields::get_FieldCount); i < count; ++i) {
-    Ref<IField> field;
+    const BString name = ask(*fieldAt(fields, i), &IField::get_Name);
     Ref<IDomain> domain;
     Variant value;
-    check(fields.get_Field(i, field.out()));
-    const BString name = ask(*field, &IField::get_Name);
     check(subtypes.get_Domain(code, name, domain.out()));
     check(subtypes.get_DefaultValue(code, name, value.out()));
     if (!domain && value.vt == VT_EMPTY) continue;

@@ -1,6 +1,7 @@
 #include "core/catalog/catalog_path.h"
 #include "core/elements/element_parts.h"
 #include "core/relationships/relationship_description.h"
+#include "core/text/string_arrays.h"
 
 namespace vorn {
 
@@ -67,18 +68,12 @@ class RelationshipClassDataElement final
     if (names) RETURN_IF_FAILED(names->get_Count(&count));
     return count ? names->get_Element(0, name) : answer(name, std::u16string_view());
   }
-  static Ref<IStringArray> listOf(const std::u16string& name) {
-    Ref<IStringArray> names;
-    check(create(CLSID_StringArray, names));
-    check(names->Add(BString(name)));
-    return names;
-  }
 };
 
 RelationshipClassDataElement::RelationshipClassDataElement(std::u16string_view path,
                                                            const RelationshipClassArguments& values)
-    : originClasses_(listOf(values.originClass)),
-      destinationClasses_(listOf(values.destinationClass)),
+    : originClasses_(stringArrayOf({BString(values.originClass)})),
+      destinationClasses_(stringArrayOf({BString(values.destinationClass)})),
       cardinality_(values.cardinality),
       notification_(values.notification),
       isComposite_(flag(values.isComposite)),

@@ -3,6 +3,7 @@
 #include <vorn/collections.h>
 
 #include "core/elements/value_object.h"
+#include "core/schema/field_lookup.h"
 #include "platform/or_throw.h"
 
 namespace vorn {
@@ -28,11 +29,8 @@ Ref<IFieldInfo> infoOf(IField& field) {
 
 Ref<IArray> infosOf(IFields* fields) {
   const auto infos = createOrThrow<IArray>(CLSID_Array);
-  for (int32_t i = 0, count = fields ? ask(*fields, &IFields::get_FieldCount) : 0; i < count; ++i) {
-    Ref<IField> field;
-    check(fields->get_Field(i, field.out()));
-    check(infos->Add(infoOf(*field).get()));
-  }
+  for (int32_t i = 0, count = fields ? ask(*fields, &IFields::get_FieldCount) : 0; i < count; ++i)
+    check(infos->Add(infoOf(*fieldAt(*fields, i)).get()));
   return infos;
 }
 

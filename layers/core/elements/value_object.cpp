@@ -6,6 +6,7 @@
 #include <vorn/schema.h>
 
 #include "core/persistence/copies.h"
+#include "core/schema/field_lookup.h"
 #include "framework/collections/array_elements.h"
 #include "framework/streams/stream_bytes.h"
 #include "platform/or_throw.h"
@@ -26,10 +27,8 @@ Ref<IUnknown> copyOfArray(IArray& array) {
 void copyDomains(IFields& fields) {
   std::map<IDomain*, Ref<IDomain>> copies;
   for (int32_t i = 0, count = ask(fields, &IFields::get_FieldCount); i < count; ++i) {
-    Ref<IField> field;
-    Ref<IDomain> domain;
-    check(fields.get_Field(i, field.out()));
-    check(field->get_Domain(domain.out()));
+    const Ref<IField> field = fieldAt(fields, i);
+    const Ref<IDomain> domain = ask(*field, &IField::get_Domain);
     if (!domain) continue;
     Ref<IDomain>& copy = copies[domain.get()];
     if (!copy) copy = cloneOf(domain);

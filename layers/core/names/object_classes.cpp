@@ -11,8 +11,8 @@
 
 #include "core/catalog/catalog.h"
 #include "core/names/dataset_name.h"
-#include "core/relationships/relationship_ends.h"
 #include "core/schema/field_lookup.h"
+#include "core/tables/filters.h"
 #include "core/workspace/schema_readers.h"
 #include "core/workspace/system_tables.h"
 #include "core/workspace/workspaces.h"

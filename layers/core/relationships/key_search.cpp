@@ -8,10 +8,9 @@
 
 #include "core/sql/sql.h"
 #include "core/tables/cursors.h"
-#include "core/tables/pages.h"
+#include "core/tables/filters.h"
 #include "core/tables/search_series.h"
 #include "core/tables/searches.h"
-#include "framework/text/text.h"
 
 namespace vorn {
 namespace {
@@ -31,7 +30,7 @@ class KeySearchCursor final : public Implements<KeySearchCursor, ReadingCursor, 
         recycling_(recycling) {
     if (target_.needsMemory()) {
       wanted_.insert(keys_.begin(), keys_.end());
-      check(filter_->AddField(BString(target_.name())));
+      check(filter_->AddField(BString(sqlName(target_.name()))));
     }
     offerFeaturesOf(&target_.table());
     searches_.start();
@@ -77,25 +76,9 @@ class KeySearchCursor final : public Implements<KeySearchCursor, ReadingCursor, 
 
 }  // namespace
 
-bool limitsRows(IQueryFilter* filter) {
-  if (isPaged(filter)) return true;
-  const auto definition = query<IQueryFilterDefinition>(filter);
-  if (!definition) return false;
-  const BString postfix = ask(*definition, &IQueryFilterDefinition::get_PostfixClause);
-  SqlTokenizer tokens(postfix.view());
-  for (SqlToken token = tokens.next(); token.kind != SqlToken::End; token = tokens.next())
-    if (token.isWord(u"LIMIT") || token.isWord(u"GROUP")) return true;
-  return false;
-}
-
-bool isDistinct(IQueryFilter& filter) {
-  const auto clauses = query<IQueryFilterDefinition2>(&filter);
-  return clauses && FoldCaseEqual()(ask(*clauses, &IQueryFilterDefinition2::get_PrefixClause).view(), u"DISTINCT");
-}
-
 Ref<IQueryFilter> filterForPairs(IQueryFilter* filter, const KeyField& relatedKey) {
   if (!filter) return nullptr;
-  check(filter->AddField(BString(relatedKey.name())));
+  check(filter->AddField(BString(sqlName(relatedKey.name()))));
   Ref<IQueryFilter> copy = selections::copyOfFilter(filter);
   if (const auto ids = query<IQueryFilterFIDSet>(copy)) check(ids->putref_FIDSet(nullptr));
   return copy;

@@ -16,12 +16,6 @@
 
 namespace vorn {
 
-// Whether the filter, which may be null, has an offset, a limit or a grouping. Each search would apply it anew, so a
-// caller must not divide its keys among several.
-bool limitsRows(IQueryFilter* filter);
-
-bool isDistinct(IQueryFilter& filter);
-
 // Adds the key field to the sub-fields of a client's filter for row pairs, and returns a copy without the FID set.
 // Returns null for null.
 Ref<IQueryFilter> filterForPairs(IQueryFilter* filter, const KeyField& relatedKey);

@@ -11,6 +11,7 @@
 #include "core/names/dataset_name.h"
 #include "core/relationships/key_search.h"
 #include "core/sql/sql.h"
+#include "core/tables/filters.h"
 #include "core/tables/held_row.h"
 #include "core/tables/wrappers.h"
 #include "core/workspace/database_identity.h"
@@ -72,20 +73,6 @@ bool isSameClass(IUnknown* first, IUnknown* second) {
   const std::u16string name = nameInDatabase(*a);
   return !name.empty() && name == nameInDatabase(*b) &&
          isSameDatabase(ask(*a, &IDataset::get_Workspace).get(), ask(*b, &IDataset::get_Workspace).get());
-}
-
-Ref<IQueryFilter> newFilter(std::u16string_view subFields, std::u16string_view whereClause, IFIDSet* ids) {
-  Ref<IQueryFilter> filter;
-  check(create(CLSID_QueryFilter, filter));
-  if (!subFields.empty()) check(filter->put_SubFields(BString(subFields)));
-  if (!whereClause.empty()) check(filter->put_WhereClause(BString(whereClause)));
-  if (ids) check(queryOrThrow<IQueryFilterFIDSet>(filter)->putref_FIDSet(ids));
-  return filter;
-}
-
-Ref<IQueryFilter> newFilterForChange(std::u16string_view subFields, std::u16string_view whereClause, IFIDSet* ids) {
-  if (whereClause.empty() && !ids) throw Failure(E_INVALIDARG, u"The change would apply to every row.");
-  return newFilter(subFields, whereClause, ids);
 }
 
 std::vector<Ref<IUnknown>> elementsOf(ISet& set) {

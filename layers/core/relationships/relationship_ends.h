@@ -17,15 +17,6 @@ namespace vorn {
 std::vector<Ref<IUnknown>> elementsOf(ISet& set);
 std::vector<Ref<IUnknown>> elementsOf(IArray& array);
 
-// Returns a filter for the rows that match the clause and, unless `ids` is null, are in that set. Empty sub-fields mean
-// all fields.
-Ref<IQueryFilter> newFilter(std::u16string_view subFields, std::u16string_view whereClause = {},
-                            IFIDSet* ids = nullptr);
-// The same for code that deletes or updates the rows that match. Throws E_INVALIDARG if there is neither a clause nor a
-// set, because such a filter matches every row.
-Ref<IQueryFilter> newFilterForChange(std::u16string_view subFields, std::u16string_view whereClause,
-                                     IFIDSet* ids = nullptr);
-
 // Whether two objects represent the same table or class. Each workspace object has its own, and a back end may make a
 // new one whenever a table is opened. Use this, not sameObject, to decide what belongs to a table.
 bool isSameClass(IUnknown* first, IUnknown* second);

@@ -1,12 +1,12 @@
 #include "core/schema/required_fields.h"
 
 #include "platform/answer.h"
+#include "platform/or_throw.h"
 
 namespace vorn {
 
-Ref<IFieldEdit> newField(const char16_t* name, vornFieldType type) {
-  Ref<IFieldEdit> field;
-  check(create(CLSID_Field, field));
+Ref<IFieldEdit> newField(std::u16string_view name, vornFieldType type) {
+  auto field = createOrThrow<IFieldEdit>(CLSID_Field);
   check(field->put_Name(BString(name)));
   check(field->put_Type(type));
   return field;
@@ -23,8 +23,7 @@ Ref<IFieldEdit> oidField() {
 }
 
 Ref<IFieldEdit> shapeField(vornGeometryType type) {
-  Ref<IGeometryDefEdit> definition;
-  check(create(CLSID_GeometryDef, definition));
+  const auto definition = createOrThrow<IGeometryDefEdit>(CLSID_GeometryDef);
   check(definition->put_GeometryType(type));
   const auto field = newField(kDefaultShapeField, vornFieldTypeGeometry);
   check(field->putref_GeometryDef(definition.get()));
@@ -36,8 +35,7 @@ Ref<IFieldEdit> shapeField(vornGeometryType type) {
 
 HRESULT FdaCoreUtil::GetRequiredFields(vornGeometryType type, IFields** fields) noexcept {
   return produce(fields, [&] {
-    Ref<IFieldsEdit> required;
-    check(create(CLSID_Fields, required));
+    auto required = createOrThrow<IFieldsEdit>(CLSID_Fields);
     check(required->AddField(oidField().get()));
     if (type != vornGeometryNull) check(required->AddField(shapeField(type).get()));
     return required;

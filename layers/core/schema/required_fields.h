@@ -1,6 +1,8 @@
 // The fields that a new table or feature class starts with.
 #pragma once
 
+#include <string_view>
+
 #include <vorn/ref.h>
 #include <vorn/schema.h>
 
@@ -9,7 +11,7 @@ namespace vorn {
 inline constexpr char16_t kDefaultShapeField[] = u"SHAPE";
 
 // Creates a field with default properties.
-Ref<IFieldEdit> newField(const char16_t* name, vornFieldType type);
+Ref<IFieldEdit> newField(std::u16string_view name, vornFieldType type);
 
 namespace FdaCoreUtil {
 // Creates the ObjectID field and, unless the type is vornGeometryNull, the shape field.

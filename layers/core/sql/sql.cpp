@@ -54,14 +54,16 @@ std::u16string_view SqlParse::GetInvalidStartingCharacters() noexcept {
 std::u16string sqlName(std::u16string_view name) {
   if (name.empty() || name.find(u'\0') != name.npos) throw Failure(error::InvalidName);
   std::u16string result;
+  size_t length = 0;  // of the tokens, which are without the blanks around them
   SqlTokenizer tokenizer(name);
-  for (SqlToken token = tokenizer.next();; token = tokenizer.next()) {
-    if (!token.isName()) break;
+  for (SqlToken token = tokenizer.next(); token.isName(); token = tokenizer.next()) {
     result += token.kind == SqlToken::Word && isDatabaseWord(token.text) ? quoted(token.text, u'"') : token.text;
+    length += token.text.size();
     token = tokenizer.next();
-    if (token.kind == SqlToken::End) return result;
+    if (token.kind == SqlToken::End && length == name.size()) return result;
     if (token.text != u".") break;
     result += u'.';
+    ++length;
   }
   return quoted(name, u'"');  // not a valid plain or qualified identifier
 }

@@ -126,7 +126,8 @@ inline std::span<const std::u16string> GetSqlKeywords() { return SqlParse::GetKe
 
 // --- Writing -------------------------------------------------------------------------------------
 
-// Returns the name as an SQL identifier, in double quotes if it needs them. T.F stays a qualified name.
+// Returns the name as an SQL identifier, in double quotes if it needs them, as for a blank at its end. T.F stays a
+// qualified name.
 std::u16string sqlName(std::u16string_view name);
 // Returns any string as an SQL string literal.
 std::u16string sqlText(std::u16string_view text);

@@ -123,9 +123,7 @@ int compareFoldCase(void* connection, int sizeA, const void* dataA, int sizeB, c
   return wideA.caseCompare(wideB, U_COMPARE_CODE_POINT_ORDER);
 }
 
-}  // namespace
-
-namespace {
+// -------------------------------------------------------------------------------------------------
 
 constexpr int kText = SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS;
 

@@ -2,22 +2,13 @@
 
 #include <vorn/spatial_search.h>
 
+#include "core/tables/filters.h"
 #include "core/tables/held_row.h"
 #include "framework/cloning/cloning.h"
 #include "framework/text/utf8.h"
 #include "platform/answer.h"
 
 namespace vorn {
-namespace {
-
-// Returns null if the filter is null or asks for no projection.
-Ref<ISpatialReference> outputReferenceOf(IQueryFilter* filter) {
-  Ref<ISpatialReference> system;
-  if (filter) check(filter->get_OutputSpatialReference(nullptr, system.out()));
-  return system;
-}
-
-}  // namespace
 
 Ref<ISpatialTest> spatialTestOf(IQueryFilter* filter, ISpatialReference* system) {
   const auto spatial = query<ISpatialFilter>(filter);
@@ -28,7 +19,7 @@ Ref<ISpatialTest> spatialTestOf(IQueryFilter* filter, ISpatialReference* system)
   Ref<IClassSpatialTest> test;
   check(create(CLSID_SpatialTest, test));
   check(test->InitForClass(geometry.get(), relation, ask(*spatial, &ISpatialFilter::get_SpatialRelDescription), system,
-                           outputReferenceOf(filter).get()));
+                           outputReferenceOf(*filter).get()));
   return test;
 }
 
@@ -45,7 +36,7 @@ HRESULT CursorBase::SetupSpatialReference(IQueryFilter* filter, IFeatureClass* f
   return guard([&] {
     const auto dataset = query<IGeoDataset>(featureClass);
     stored_ = dataset ? ask(*dataset, &IGeoDataset::get_SpatialReference) : nullptr;
-    output_ = outputReferenceOf(filter);
+    output_ = filter ? outputReferenceOf(*filter) : nullptr;
     if (!output_) output_ = stored_;
     if (!dataset) stored_ = output_;
   });

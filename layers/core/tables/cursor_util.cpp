@@ -13,6 +13,7 @@
 #include "core/errors.h"
 #include "core/sql/sql.h"
 #include "core/sql/time_limit.h"
+#include "core/tables/filters.h"
 #include "core/workspace/workspaces.h"
 #include "framework/cloning/cloning.h"
 #include "framework/text/utf8.h"
@@ -63,9 +64,8 @@ Ref<IQueryFilter> copyOfForeign(IQueryFilter& filter) {
     check(paged->GetOffsetAndLimit(&offset, &limit));
     check(query<IQueryFilterDefinition3>(copy)->SetOffsetAndLimit(offset, limit));
   }
-  Ref<ISpatialReference> output;
-  check(filter.get_OutputSpatialReference(nullptr, output.out()));
-  if (output) check(copy->putref_OutputSpatialReference(BString(u"Shape"), output.get()));  // whatever the field's name
+  if (const auto output = outputReferenceOf(filter))
+    check(copy->putref_OutputSpatialReference(BString(u"Shape"), output.get()));  // whatever the field's name
   limitTime(copy.get(), timeLimitOf(&filter));
   return cloneOf(copy);  // which also copies the objects that the filter refers to
 }

@@ -11,8 +11,8 @@
 #include "core/sql/sql.h"
 #include "core/tables/cursor_util.h"
 #include "core/tables/cursors.h"
+#include "core/tables/filters.h"
 #include "core/tables/id_list_limit.h"
-#include "core/tables/pages.h"
 #include "core/tables/search_series.h"
 #include "framework/cloning/cloning.h"
 #include "platform/values/variant.h"
@@ -23,12 +23,6 @@ namespace {
 // A workspace whose id list limit is below this gets its ids as arrays where the filter allows it.
 constexpr int32_t kLeastLimitForInLists = 400;
 constexpr size_t kLongestInList = 1000;
-
-Ref<ISpatialReference> outputReferenceOf(IQueryFilter& filter) {
-  Ref<ISpatialReference> output;
-  check(filter.get_OutputSpatialReference(nullptr, output.out()));
-  return output;
-}
 
 bool evaluatesIdSets(ITable& table) {
   const auto capability = query<IVirtualTableImpl>(&table);

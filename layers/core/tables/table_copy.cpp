@@ -12,13 +12,14 @@
 
 #include "core/errors.h"
 #include "core/relationships/foreign_columns.h"
-#include "core/relationships/key_search.h"
 #include "core/schema/column_lookup.h"
 #include "core/schema/field_lookup.h"
 #include "core/schema/field_types.h"
+#include "core/schema/required_fields.h"
 #include "core/schema/table_indexes.h"
 #include "core/schema/valid_names.h"
 #include "core/sql/sql.h"
+#include "core/tables/filters.h"
 #include "core/workspace/workspaces.h"
 #include "framework/cloning/cloning.h"
 #include "framework/collections/list_size.h"
@@ -293,10 +294,7 @@ void ensureObjectId(IFieldsEdit& fields) {
   if (objectIdIndexOf(fields) != -1) return;
   std::u16string name = u"OBJECTID";
   while (fieldIndexOf(fields, name) >= 0) name += u"_1";
-  const auto key = createOrThrow<IFieldEdit>(CLSID_Field);
-  check(key->put_Name(BString(name)));
-  check(key->put_Type(vornFieldTypeOID));
-  check(fields.AddField(key.get()));
+  check(fields.AddField(newField(name, vornFieldTypeOID).get()));
 }
 
 bool hasSubtypeDomains(ITable& table, IField& field) {
@@ -365,10 +363,8 @@ void acceptForeignNulls(ITable& source, IFields& fields, const FieldMap& map) {
     addToSqlList(all, required.back().second);
   }
   const auto hasNulls = [&](const std::u16string& values) {
-    const auto filter = createOrThrow<IQueryFilter>(CLSID_QueryFilter);
-    check(filter->put_WhereClause(BString(u"'' IN (" + values + u")")));
     int64_t count = 0;
-    check(source.RowCount(filter.get(), &count));
+    check(source.RowCount(newFilter({}, u"'' IN (" + values + u")").get(), &count));
     return count > 0;
   };
   if (required.empty() || !hasNulls(all)) return;

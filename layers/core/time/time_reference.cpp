@@ -113,8 +113,9 @@ class TimeConverter final : public Implements<TimeConverter, ITimeConverter> {
     int32_t utcOffset(ITimeReference& reference, int64_t time, bool isLocal) {
       const BString name = ask(*ask(reference, &ITimeReference::get_TimeZone), &ITimeZone::get_Name);
       if (!zone_ || name_ != name.view()) {
-        zone_ = findZone(name.view());
+        zone_ = nullptr;  // a failure of the next lines must not leave the zone of another name
         name_ = name.view();
+        zone_ = findZone(name_);
       }
       if (!zone_) throw Failure(E_INVALIDARG, u"The time zone is unknown.");
       int32_t standard = 0, saving = 0;

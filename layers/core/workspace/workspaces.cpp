@@ -8,6 +8,7 @@
 #include <vorn/virtual_tables.h>
 #include <vorn/workspace_extensions.h>
 
+#include "core/schema/field_lookup.h"
 #include "core/sql/sql.h"
 #include "framework/text/text.h"
 #include "platform/answer.h"
@@ -22,32 +23,24 @@ bool isNamed(IDomain* domain, std::u16string_view name) {
   return domain && hasValue(domain->get_Name(own.out())) && MerivalUtil::CompareFoldCase(own.view(), name) == 0;
 }
 
-std::vector<int32_t> subtypeCodes(IClassSubtypes* subtypes) {
+std::vector<int32_t> subtypeCodes(IClassSubtypes& subtypes) {
   std::vector<int32_t> codes;
-  Ref<IUnknown> list;
-  check(subtypes->get_Subtypes(list.out()));
-  const auto each = query<IEnumSubtype>(list);
+  const auto each = query<IEnumSubtype>(ask(subtypes, &IClassSubtypes::get_Subtypes));
   int32_t code = 0;
   for (BString name; each && fetched(each->Next(&code, name.out()));) codes.push_back(code);
   return codes;
 }
 
-bool usesDomain(IClass* table, std::u16string_view domain) {
-  Ref<IFields> fields;
-  check(table->get_Fields(fields.out()));
-  int32_t count = 0;
-  check(fields->get_FieldCount(&count));
-  const auto subtypes = query<IClassSubtypes>(table);
-  const std::vector<int32_t> codes = subtypes ? subtypeCodes(subtypes.get()) : std::vector<int32_t>();
-  for (int32_t i = 0; i < count; ++i) {
-    Ref<IField> field;
-    Ref<IDomain> used;
-    BString name;
-    check(fields->get_Field(i, field.out()));
-    check(field->get_Domain(used.out()));
-    if (isNamed(used.get(), domain)) return true;
-    check(field->get_Name(name.out()));
+bool usesDomain(IClass& table, std::u16string_view domain) {
+  const Ref<IFields> fields = ask(table, &IClass::get_Fields);
+  const auto subtypes = query<IClassSubtypes>(&table);
+  const std::vector<int32_t> codes = subtypes ? subtypeCodes(*subtypes) : std::vector<int32_t>();
+  for (int32_t i = 0, count = ask(*fields, &IFields::get_FieldCount); i < count; ++i) {
+    const Ref<IField> field = fieldAt(*fields, i);
+    if (isNamed(ask(*field, &IField::get_Domain).get(), domain)) return true;
+    const BString name = ask(*field, &IField::get_Name);
     for (const int32_t code : codes) {
+      Ref<IDomain> used;
       check(subtypes->get_Domain(code, name, used.out()));
       if (isNamed(used.get(), domain)) return true;
     }
@@ -59,7 +52,7 @@ void collectUsers(IEnumDataset* datasets, std::u16string_view domain, ISet& clas
   Ref<IDataset> dataset;
   while (datasets && fetched(datasets->Next(dataset.out()))) {
     const auto table = query<IObjectClass>(dataset);
-    if (table && usesDomain(table.get(), domain)) check(classes.Add(table.get()));
+    if (table && usesDomain(*table, domain)) check(classes.Add(table.get()));
     if (table) continue;
     Ref<IEnumDataset> members;
     check(dataset->get_Subsets(members.out()));
@@ -120,9 +113,8 @@ std::u16string columnInClause(ITable& table, std::u16string_view name) {
   if (!quotes.syntax()) return sqlName(name);
   // A database that changes the case of names may have stored another one.
   int32_t index = -1;
-  Ref<IField> field;
   check(table.FindField(BString(name), &index));
-  if (index >= 0) check(ask(table, &ITable::get_Fields)->get_Field(index, field.out()));
+  const Ref<IField> field = index >= 0 ? fieldAt(*ask(table, &ITable::get_Fields), index) : nullptr;
   return quotes.quote(field ? ask(*field, &IField::get_Name).view() : name);
 }
 

@@ -5,6 +5,7 @@
 #include "core/relationships/key_search.h"
 #include "core/relationships/relationship_ends.h"
 #include "core/sql/sql.h"
+#include "core/tables/filters.h"
 #include "core/tables/id_set.h"
 #include "core/tables/searches.h"
 #include "platform/or_throw.h"

@@ -7,6 +7,7 @@
 #include "core/relationships/relationship_ends.h"
 #include "core/schema/field_lookup.h"
 #include "core/sql/sql.h"
+#include "core/tables/filters.h"
 #include "platform/or_throw.h"
 #include "storage/table/table.h"
 #include "storage/workspace/schema_guard.h"

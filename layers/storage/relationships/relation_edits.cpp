@@ -5,8 +5,9 @@
 #include <vorn/relationship_internals.h>
 
 #include "core/names/dataset_name.h"
-#include "core/relationships/relationship_ends.h"
+#include "core/relationships/relation_key.h"
 #include "core/sql/sql.h"
+#include "core/tables/filters.h"
 #include "storage/relationships/edited_rows.h"
 #include "storage/table/table.h"
 

@@ -9,6 +9,7 @@
 #include "core/names/dataset_name.h"
 #include "core/relationships/relationship_ends.h"
 #include "core/sql/sql.h"
+#include "core/tables/filters.h"
 
 namespace vorn::storage {
 namespace {

@@ -8,8 +8,8 @@
 #include "catalog/tables/builtin_types.h"
 #include "catalog/values/new_values.h"
 #include "core/catalog/catalog_tables.h"
-#include "core/relationships/relationship_ends.h"
 #include "core/schema/field_lookup.h"
+#include "core/tables/filters.h"
 #include "platform/or_throw.h"
 #include "platform/values/guid_text.h"
 

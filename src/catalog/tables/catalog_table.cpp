@@ -8,9 +8,9 @@
 #include <vorn/spatial_reference.h>
 
 #include "core/catalog/catalog_tables.h"
-#include "core/relationships/relationship_ends.h"
 #include "core/schema/field_lookup.h"
 #include "core/sql/sql.h"
+#include "core/tables/filters.h"
 #include "core/tables/searches.h"
 #include "core/workspace/workspaces.h"
 #include "platform/answer.h"

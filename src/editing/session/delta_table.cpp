@@ -7,12 +7,13 @@
 #include <vorn/write_counts.h>
 
 #include "core/errors.h"
-#include "core/relationships/relationship_ends.h"
 #include "core/schema/delta_names.h"
 #include "core/schema/field_lookup.h"
+#include "core/schema/required_fields.h"
 #include "core/schema/table_indexes.h"
 #include "core/schema/values.h"
 #include "core/sql/sql.h"
+#include "core/tables/filters.h"
 #include "core/tables/searches.h"
 #include "core/tables/table_copy.h"
 #include "core/workspace/atomic_change.h"
@@ -41,16 +42,14 @@ IWorkspace* companionOf(IWorkspace* workspace) {
   return companion ? companion.get() : workspace;
 }
 
-Ref<IField> newField(const char16_t* name, vornFieldType type) {
-  const auto field = createOrThrow<IFieldEdit>(CLSID_Field);
-  check(field->put_Name(BString(name)));
-  check(field->put_Type(type));
-  check(field->put_IsNullable(flag(type == vornFieldTypeString)));
-  return query<IField>(field);
+Ref<IField> newFlagField(const char16_t* name) {
+  const auto field = newField(name, vornFieldTypeSmallInteger);
+  check(field->put_IsNullable(VARIANT_FALSE));
+  return field;
 }
 Ref<IField> newFieldForChanges(int32_t fieldCount) {
   const auto field = newField(kDeltaChanged, vornFieldTypeString);
-  check(queryOrThrow<IFieldEdit>(field)->put_Length(fieldCount));
+  check(field->put_Length(fieldCount));
   return field;
 }
 
@@ -179,8 +178,7 @@ void DeltaTable::create() {
     check(field->putref_Domain(nullptr));
     check(fields->AddField(field.get()));
   }
-  for (const char16_t* flag : {kDeltaIsNew, kDeltaIsDeleted})
-    check(fields->AddField(newField(flag, vornFieldTypeSmallInteger).get()));
+  for (const char16_t* flag : {kDeltaIsNew, kDeltaIsDeleted}) check(fields->AddField(newFlagField(flag).get()));
   check(fields->AddField(newFieldForChanges(edited_.fieldCount).get()));
   Ref<ITable> created;
   check(queryOrThrow<IWorkspaceOpen>(workspace_)

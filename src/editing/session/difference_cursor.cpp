@@ -6,8 +6,8 @@
 
 #include <vorn/collections.h>
 
-#include "core/relationships/relationship_ends.h"
 #include "core/tables/cursor_util.h"
+#include "core/tables/filters.h"
 #include "framework/cloning/cloning.h"
 #include "platform/answer.h"
 #include "platform/or_throw.h"

@@ -3,10 +3,12 @@
 #include <utility>
 
 #include <vorn/errors.h>
+#include <vorn/spatial_reference.h>
 #include <vorn/time_values.h>
 
 #include "core/errors.h"
 #include "core/schema/field_lookup.h"
+#include "core/tables/filters.h"
 #include "core/tables/search_series.h"
 #include "core/tables/searches.h"
 #include "core/workspace/transacted_change.h"
@@ -115,9 +117,8 @@ Ref<IRow> EditSearchCursor::rowOfNew(IRow& record) {
   const selections::FilterUse use(*search_.filter);
   if (!use.projects && !use.shiftsTimes) return rowOf(record);
   const Ref<IQueryFilter> filter = filterForRow(ask(record, &IRow::get_OID));
-  Ref<ISpatialReference> output;
-  check(search_.filter->get_OutputSpatialReference(nullptr, output.out()));
-  check(filter->putref_OutputSpatialReference(BString(u"Shape"), output.get()));  // any name will do
+  // Any name will do.
+  check(filter->putref_OutputSpatialReference(BString(u"Shape"), outputReferenceOf(*search_.filter).get()));
   if (const auto timed = query<IQueryFilter3>(search_.filter))
     check(queryOrThrow<IQueryFilter3>(filter)->putref_OutputTimeOffset(
         ask(*timed, &IQueryFilter3::get_OutputTimeOffset).get()));

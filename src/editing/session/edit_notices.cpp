@@ -1,11 +1,10 @@
 #include "editing/session/edit_notices.h"
 
-#include <algorithm>
-
 #include <vorn/geometry.h>
 
 #include "core/schema/field_in_row.h"
 #include "core/tables/held_row.h"
+#include "core/tables/searches.h"
 #include "platform/answer.h"
 #include "platform/or_throw.h"
 #include "platform/values/variant.h"
@@ -56,9 +55,7 @@ void EditNotices::onInserted(IRowBuffer& row, int64_t id) {
 }
 void EditNotices::onBatchInserted(IRowBuffer& row) { check(batches_->OnRowInserted(&row)); }
 void EditNotices::onBatchInserted(const std::vector<int64_t>& ids) {
-  const Variant list = makeArray(VT_I8, ids.size());
-  std::ranges::copy(ids, elementsOf<int64_t>(list).begin());
-  check(batches_->OnRowsInserted(list));
+  check(batches_->OnRowsInserted(selections::idArrayOf(ids)));
 }
 void EditNotices::onFlushed() {
   if (isStarted_) check(listener_->OnFlushed());

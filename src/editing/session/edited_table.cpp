@@ -4,10 +4,10 @@
 #include <vorn/errors.h>
 #include <vorn/split_policies.h>
 
-#include "core/relationships/relationship_ends.h"
 #include "core/schema/field_in_row.h"
 #include "core/schema/field_lookup.h"
 #include "core/schema/shared_fields.h"
+#include "core/tables/filters.h"
 #include "core/tables/searches.h"
 #include "core/workspace/workspaces.h"
 #include "framework/text/text.h"

@@ -8,12 +8,12 @@
 #include <vorn/geometry.h>
 
 #include "core/errors.h"
-#include "core/relationships/relationship_ends.h"
 #include "core/schema/field_lookup.h"
 #include "core/schema/shape_fitting.h"
 #include "core/schema/shared_fields.h"
 #include "core/schema/stored_values.h"
 #include "core/tables/changed_shape.h"
+#include "core/tables/filters.h"
 #include "core/tables/held_row.h"
 #include "core/tables/searches.h"
 #include "core/workspace/transacted_change.h"

@@ -1,7 +1,9 @@
+#include <algorithm>
+
 #include <vorn/collections.h>
 #include <vorn/errors.h>
 
-#include "core/relationships/relationship_ends.h"
+#include "core/tables/filters.h"
 #include "editing/session/edit_session.h"
 #include "framework/cloning/cloning.h"
 #include "platform/or_throw.h"

@@ -2,8 +2,8 @@
 #include <vorn/table_naming.h>
 
 #include "core/errors.h"
-#include "core/relationships/relationship_ends.h"
 #include "core/schema/field_lookup.h"
+#include "core/tables/filters.h"
 #include "core/workspace/own_transaction.h"
 #include "core/workspace/system_tables.h"
 #include "core/workspace/transacted_change.h"

@@ -9,7 +9,7 @@
 #include "core/schema/column_lookup.h"
 #include "core/schema/field_lookup.h"
 #include "core/sql/sql.h"
-#include "core/tables/pages.h"
+#include "core/tables/filters.h"
 #include "core/tables/searches.h"
 #include "core/workspace/workspaces.h"
 #include "framework/text/utf8.h"
@@ -85,9 +85,7 @@ Ref<IQueryFilter> withIdOrder(IQueryFilter& filter, const EditedTable& table) {
 
 // Returns the fields of a DISTINCT search. Returns none for any other one, and for all fields, since ids are distinct.
 std::vector<int32_t> distinctFieldsOf(IQueryFilter& filter, const EditedTable& table) {
-  const auto definition = query<IQueryFilterDefinition2>(&filter);
-  const BString prefix = definition ? ask(*definition, &IQueryFilterDefinition2::get_PrefixClause) : BString();
-  if (!SqlTokenizer(prefix.view()).next().isWord(u"DISTINCT")) return {};
+  if (!isDistinct(filter)) return {};
   std::vector<int32_t> fields;
   for (const std::u16string& item : splitSqlList(ask(filter, &IQueryFilter::get_SubFields).view())) {
     if (isAllFields(item)) return {};

@@ -7,10 +7,10 @@
 
 #include "core/errors.h"
 #include "core/relationships/relation_key.h"
-#include "core/relationships/relationship_ends.h"
 #include "core/schema/field_lookup.h"
 #include "core/schema/table_indexes.h"
 #include "core/sql/sql.h"
+#include "core/tables/filters.h"
 #include "core/tables/searches.h"
 #include "editing/session/pending_edits.h"
 #include "platform/answer.h"

@@ -5,15 +5,14 @@
 
 #include <vorn/collection_classes.h>
 #include <vorn/errors.h>
+#include <vorn/joined_tables.h>
 #include <vorn/time_values.h>
 
-#include "core/relationships/key_search.h"
-#include "core/relationships/relationship_ends.h"
 #include "core/schema/fetched_fields.h"
 #include "core/schema/field_lookup.h"
 #include "core/sql/sql.h"
 #include "core/sql/time_limit.h"
-#include "core/tables/pages.h"
+#include "core/tables/filters.h"
 #include "core/tables/searches.h"
 #include "core/workspace/workspaces.h"
 #include "joins/join/dialect.h"

@@ -4,10 +4,11 @@
 
 #include <vorn/errors.h>
 
-#include "core/relationships/key_search.h"
+#include "core/relationships/relation_key.h"
 #include "core/schema/field_lookup.h"
 #include "core/sql/sql.h"
 #include "core/tables/cursor_util.h"
+#include "core/tables/filters.h"
 #include "core/tables/searches.h"
 
 namespace vorn {
@@ -108,7 +109,7 @@ ResultSearch::ResultSearch(const OpenQuery& open, IQueryFilter* given) : filter(
   if (!ids && !clause) return;
   // The condition on a few ids is exact if they are the values of a field.
   const bool isExact = !clause && !open.hasNumbers() && ask(*ids, &IFIDSet::Count) <= open.ids->mostInCondition();
-  if (!isExact && (limitsRows(given) || isDistinct(*given)))
+  if (!isExact && limitsRows(given))
     throw Failure(error::NotSupported,
                   u"The database cannot limit the rows of a search by so many ObjectIDs, or by "
                   u"ObjectIDs that only the table has.");

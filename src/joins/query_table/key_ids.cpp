@@ -6,9 +6,10 @@
 #include <vorn/errors.h>
 #include <vorn/query_definitions.h>
 
-#include "core/relationships/relationship_ends.h"
+#include "core/relationships/relation_key.h"
 #include "core/schema/field_lookup.h"
 #include "core/sql/sql.h"
+#include "core/tables/filters.h"
 #include "core/tables/id_list_limit.h"
 #include "framework/cloning/cloning.h"
 #include "framework/text/utf8.h"

@@ -10,6 +10,7 @@
 
 #include "core/names/dataset_name.h"
 #include "core/schema/field_lookup.h"
+#include "core/schema/required_fields.h"
 #include "core/schema/shape_measures.h"
 #include "core/schema/shared_fields.h"
 #include "core/sql/sql.h"
@@ -145,10 +146,7 @@ void setFields(OpenQuery& open, bool hasNewIds) {
   if (hasNewIds) {
     open.oidField = joins::numberedName(std::u16string(loadString(text::ObjectIdField)),
                                         [&](const auto& name) { return fieldIndexOf(*given, name) >= 0; });
-    const auto id = createOrThrow<IFieldEdit>(CLSID_Field);
-    check(id->put_Name(BString(open.oidField)));
-    check(id->put_Type(vornFieldTypeOID));
-    check(fields->AddField(id.get()));
+    check(fields->AddField(newField(open.oidField, vornFieldTypeOID).get()));
   }
   for (int32_t i = 0; i < count; ++i) check(fields->AddField(fieldFor(*fieldAt(*given, i), !hasNewIds).get()));
   open.fields = fields;

@@ -4,8 +4,8 @@
 #include <vorn/selections.h>
 
 #include "core/errors.h"
-#include "core/relationships/relationship_ends.h"
 #include "core/tables/cursor_util.h"
+#include "core/tables/filters.h"
 #include "core/tables/rows_in_order.h"
 #include "core/tables/searches.h"
 #include "framework/classes/uid_of.h"

@@ -7,6 +7,7 @@
 #include "core/relationships/relationship_ends.h"
 #include "core/schema/field_lookup.h"
 #include "core/tables/cursor_util.h"
+#include "core/tables/filters.h"
 #include "core/tables/row_factory.h"
 #include "core/tables/rows_in_order.h"
 #include "core/tables/searches.h"

@@ -6,10 +6,10 @@
 #include <vorn/collections.h>
 #include <vorn/cursors.h>
 
-#include "core/relationships/key_search.h"
 #include "core/relationships/relation_key.h"
 #include "core/sql/sql.h"
 #include "core/tables/cursors.h"
+#include "core/tables/filters.h"
 #include "core/tables/search_series.h"
 #include "core/tables/searches.h"
 #include "core/workspace/workspaces.h"

@@ -9,8 +9,8 @@
 #include <vorn/virtual_tables.h>
 
 #include "core/errors.h"
-#include "core/relationships/relationship_ends.h"
 #include "core/schema/field_lookup.h"
+#include "core/tables/filters.h"
 #include "core/tables/table_copy.h"
 #include "core/workspace/own_transaction.h"
 #include "core/workspace/workspaces.h"

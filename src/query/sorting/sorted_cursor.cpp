@@ -12,7 +12,6 @@
 #include "core/tables/write_watch.h"
 #include "core/workspace/workspaces.h"
 #include "joins/table/base_tables.h"
-#include "platform/values/variant.h"
 
 namespace vorn::sorting {
 namespace {
@@ -109,10 +108,8 @@ class SortedCursor final : public Implements<SortedCursor, ReadingCursor, When<F
   }
 
   Ref<ICursor> getRows(std::span<const int64_t> oids) const {
-    const Variant array = makeArray(VT_I8, oids.size());
-    std::ranges::copy(oids, elementsOf<int64_t>(array).begin());
     Ref<ICursor> batch;
-    check(table_->GetRows(array, VARIANT_FALSE, batch.out()));
+    check(table_->GetRows(selections::idArrayOf(oids), VARIANT_FALSE, batch.out()));
     return batch;
   }
 

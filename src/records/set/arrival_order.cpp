@@ -3,11 +3,9 @@
 #include <algorithm>
 #include <unordered_set>
 
-#include <vorn/class_ids.h>
-#include <vorn/query.h>
-
+#include "core/tables/filters.h"
+#include "core/tables/searches.h"
 #include "platform/answer.h"
-#include "platform/values/variant.h"
 
 namespace vorn {
 
@@ -25,19 +23,14 @@ Ref<ICursor> ArrivalOrder::search(ITable& table, bool recycling) const {
     check(table.Search(nullptr, flag(recycling), cursor.out()));
     return cursor;
   }
-  const std::vector<int64_t> ids = orderedIds(table);
-  Variant array = makeArray(VT_I8, ids.size());
-  std::ranges::copy(ids, elementsOf<int64_t>(array).begin());
-  check(table.GetRows(array, flag(recycling), cursor.out()));
+  check(table.GetRows(selections::idArrayOf(orderedIds(table)), flag(recycling), cursor.out()));
   return cursor;
 }
 
 // A client can change the table directly, so the table decides which rows exist. Each is listed once.
 std::vector<int64_t> ArrivalOrder::orderedIds(ITable& table) const {
-  Ref<IQueryFilter> onlyIds;
+  const auto onlyIds = newFilter(ask(table, &ITable::get_OIDFieldName).view());
   Ref<ICursor> rows;
-  check(create(CLSID_QueryFilter, onlyIds));
-  check(onlyIds->put_SubFields(ask(table, &ITable::get_OIDFieldName)));
   check(table.Search(onlyIds.get(), VARIANT_TRUE, rows.out()));
 
   std::unordered_set<int64_t> unlisted(later_.begin(), later_.end());

@@ -7,7 +7,7 @@
 #include <vorn/workspace.h>
 
 #include "core/relationships/relation_key.h"
-#include "core/relationships/relationship_ends.h"
+#include "core/tables/filters.h"
 
 namespace vorn {
 

@@ -5,6 +5,7 @@
 
 #include "core/relationships/key_search.h"
 #include "core/relationships/relationship_ends.h"
+#include "core/tables/filters.h"
 #include "platform/answer.h"
 #include "platform/component.h"
 #include "relationships/pairs/simple_pairs.h"

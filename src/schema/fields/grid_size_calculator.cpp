@@ -8,6 +8,7 @@
 #include <vorn/tables.h>
 
 #include "core/schema/field_lookup.h"
+#include "core/tables/filters.h"
 #include "core/workspace/cancellation.h"
 #include "platform/answer.h"
 #include "platform/component.h"
@@ -111,10 +112,8 @@ class GridSizeCalculator final : public Implements<GridSizeCalculator, IGridSize
   }
 
   static GridSizeCalc extentsOf(IFeatureClass& featureClass, ITrackCancel* tracker) {
-    Ref<IQueryFilter> filter;
+    const auto filter = newFilter(ask(featureClass, &IFeatureClass::get_ShapeFieldName).view());
     Ref<IFeatureCursor> cursor;
-    check(create(CLSID_QueryFilter, filter));
-    check(filter->put_SubFields(ask(featureClass, &IFeatureClass::get_ShapeFieldName)));
     check(featureClass.Search(filter.get(), VARIANT_TRUE, cursor.out()));
     constexpr int64_t kCancelCheckInterval = 1000;
     GridSizeCalc extents;

@@ -2,12 +2,14 @@
 
 #include <fmt/format.h>
 
+#include <optional>
+
 #include <vorn/rows.h>
 #include <vorn/table_sort.h>
 
-#include "core/relationships/relationship_ends.h"
 #include "core/sql/sql.h"
 #include "core/sql/sql_values.h"
+#include "core/tables/filters.h"
 #include "core/workspace/schema_readers.h"
 #include "core/workspace/system_tables.h"
 #include "core/workspace/workspaces.h"

@@ -8,6 +8,7 @@
 #include "core/schema/field_lookup.h"
 #include "core/schema/guid_braces.h"
 #include "core/sql/sql.h"
+#include "core/tables/filters.h"
 #include "core/tables/searches.h"
 #include "core/workspace/atomic_change.h"
 #include "relationships/attachments/manager/attachment_filters.h"

@@ -8,6 +8,7 @@
 #include "core/relationships/relationship_ends.h"
 #include "core/schema/guid_braces.h"
 #include "core/sql/sql.h"
+#include "core/tables/filters.h"
 #include "core/text/string_arrays.h"
 #include "core/workspace/workspaces.h"
 #include "framework/text/value_text.h"

@@ -11,8 +11,8 @@
 
 #include "core/names/dataset_name.h"
 #include "core/relationships/key_search.h"
-#include "core/relationships/relationship_ends.h"
 #include "core/sql/sql.h"
+#include "core/tables/filters.h"
 #include "core/text/string_arrays.h"
 #include "framework/collections/enumerators.h"
 #include "relationships/attachments/manager/attachment_filters.h"

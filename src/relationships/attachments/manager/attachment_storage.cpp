@@ -8,6 +8,7 @@
 #include "core/relationships/attachment_fields.h"
 #include "core/relationships/relationship_ends.h"
 #include "core/sql/sql.h"
+#include "core/tables/filters.h"
 #include "framework/text/text.h"
 #include "platform/answer.h"
 
