@@ -27,8 +27,7 @@ std::u16string stringOfDate(double date, IField& from) {
 
 HRESULT convertToField(const VARIANT& value, vornFieldType type, Variant& converted) noexcept {
   const bool isGuid = type == vornFieldTypeGUID;
-  if (value.vt == VT_NULL || value.vt == VT_EMPTY ||
-      (isGuid && value.vt == VT_BSTR && view(value.bstrVal).empty())) {
+  if (value.vt == VT_NULL || value.vt == VT_EMPTY || (isGuid && value.vt == VT_BSTR && view(value.bstrVal).empty())) {
     converted = Variant::null();
     return S_OK;
   }
