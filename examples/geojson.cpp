@@ -327,13 +327,14 @@ static void write(const Ref<IFeatureClass>& features, const std::string& path) {
 
 int main(int argumentCount, char** arguments) {
   host::expect(argumentCount == 1 || argumentCount == 3, "Usage: geojson FILE.geojson COPY.geojson");
+  const auto workspace = town::newWorkspace("build/geojson.db");
   std::string source = "build/parks.geojson", copy = "build/copy.geojson";
   if (argumentCount == 3)
     source = arguments[1], copy = arguments[2];
   else
     std::ofstream(source) << kParks;
 
-  write(import(source, town::newWorkspace("build/geojson.db")), copy);
+  write(import(source, workspace), copy);
 
   Contents original, copied;
   readFeatures(source, [&](const auto& feature) { original.add(feature); });

@@ -21,6 +21,9 @@ HRESULT ChainError(HRESULT result, const Guid& iid, std::u16string_view text = {
 // Returns a message suffix that names the class and, if an ObjectID is given, the row.
 std::u16string rowText(std::u16string_view className, std::optional<int64_t> oid);
 
+// Whether a host's object, such as the table of a back end, does not support what was asked.
+constexpr bool isUnsupported(HRESULT result) noexcept { return result == E_NOTIMPL || result == error::NotSupported; }
+
 // Adds context to a failure that a callee has just reported. A failure that starts here uses refuse.
 template <class I>
 HRESULT chainError(HRESULT result, std::u16string_view detail = {}) noexcept {

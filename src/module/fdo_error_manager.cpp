@@ -1,5 +1,6 @@
 // Describes failures and chains them into the calling thread's error information.
 #include <ctime>
+#include <fstream>
 
 #include <vorn/error_manager.h>
 #include <vorn/error_records.h>
@@ -7,7 +8,6 @@
 
 #include "framework/events/event_log.h"
 #include "framework/files/files.h"
-#include "framework/files/log_file.h"
 #include "framework/text/utf8.h"
 #include "platform/answer.h"
 #include "platform/component.h"
@@ -74,7 +74,8 @@ void writeDebugLog(std::u16string_view message) {
   std::tm local{};
   char time[64] = "";
   std::strftime(time, sizeof time, "%c", localtime_r(&now, &local));
-  LogFile(nativePath(file).c_str()).write(time + (" [GDB error]: " + toUtf8(message)) + '\n');
+  // Write each line with one call, so that lines from different threads and processes do not interleave.
+  std::ofstream(nativePath(file), std::ios::app) << time + (" [GDB error]: " + toUtf8(message)) + '\n';
 }
 
 }  // namespace

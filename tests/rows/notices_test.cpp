@@ -30,7 +30,32 @@ class Hooks final : public Implements<Hooks, IRowEvents, Extends<Aggregating>> {
   }
 };
 
+// Aggregates a row and replaces a string.
+class Renamed final : public Implements<Renamed, IRowBuffer, Extends<Aggregating>> {
+ public:
+  static constexpr ClassInfo about{.name = u"Renamed"};
+  explicit Renamed(int32_t field) : Implements(CLSID_Object), field_(field) {}
+  HRESULT get_Value(int32_t index, VARIANT* value) noexcept override {
+    return index == field_ ? answer(value, Variant(u"Renamed")) : query<IRow>(inner_)->get_Value(index, value);
+  }
+  HRESULT put_Value(int32_t, const VARIANT*) noexcept override { return E_NOTIMPL; }
+  HRESULT get_Fields(IFields** fields) noexcept override { return query<IRow>(inner_)->get_Fields(fields); }
+
+ private:
+  const int32_t field_;
+};
+
 using NoticesTest = RecordedStreetsTest;
+
+TEST_F(NoticesTest, ARowHasTheValuesThatItsOuterObjectSupplies) {
+  static_cast<void>(newStoredRow());
+  const auto expected = read(1);
+  put(expected, kName, u"Renamed");
+  VARIANT_BOOL equal = VARIANT_FALSE;
+  const auto renamed = recordedRow(read(1), false, make<Renamed, IRowBuffer>(kName));
+  EXPECT_EQ(query<IRowCompare>(expected)->IsEqual(renamed.get(), &equal), S_OK) << lastError();
+  EXPECT_TRUE(equal);
+}
 
 TEST_F(NoticesTest, NotifiesTheTableBeforeWriting) {
   const auto row = recordedRow(newRow(), true);

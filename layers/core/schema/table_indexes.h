@@ -1,19 +1,19 @@
-// The indexes of a table. A back end may leave them to its database; it then refuses both methods of ITable.
+// The indexes of a table. A back end may leave them to its database; it then refuses ITable::get_Indexes and AddIndex.
 #pragma once
 
 #include <vector>
 
-#include <vorn/errors.h>
 #include <vorn/schema.h>
 #include <vorn/tables.h>
 
+#include "core/errors.h"
 #include "platform/answer.h"
 
 namespace vorn {
 
 // Throws for any other failure than such a refusal.
 inline bool supportsIndexes(HRESULT result) {
-  if (result == error::NotSupported || result == E_NOTIMPL) return false;
+  if (isUnsupported(result)) return false;
   check(result);
   return true;
 }

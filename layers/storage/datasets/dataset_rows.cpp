@@ -63,7 +63,7 @@ const std::string& classColumns() {
         "(SELECT TopologyID FROM vorn_TopoClasses WHERE ClassID = class.ID), GeomNetworkID, "
         "(SELECT owner.ID FROM vorn_Topologies AS owner WHERE owner.ID = CAST(substr(class.Name, {}) AS INTEGER) AND "
         "owner.DatasetID = class.DatasetID AND class.Name IN ({}))",
-        std::size(c_TopologyNamePrefix), names);
+        std::u16string_view(c_TopologyNamePrefix).size() + 1, names);
   }();
   return columns;
 }

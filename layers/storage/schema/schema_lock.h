@@ -1,5 +1,5 @@
 // An exclusive lock on one table's schema. It prevents others, in this or any other process, from locking or
-// changing that schema. It is released when it is destroyed or its process exits, even by a crash.
+// changing that schema. It is released when it is destroyed or its process ends; see LockFile.
 #pragma once
 
 #include <unistd.h>
@@ -10,8 +10,8 @@
 
 namespace vorn::storage {
 
-// The file whose bytes are locked. A schema lock uses the byte at the table's id. The locks end with this object or its
-// process, although processes that were forked meanwhile have the descriptor, too.
+// The file whose bytes are locked. A schema lock uses the byte at the table's id. The locks end with this object. If
+// the process ends without destroying it, they end at once, or with the last process that was forked meanwhile.
 class LockFile {
  public:
   LockFile() noexcept = default;

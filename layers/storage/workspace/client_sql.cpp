@@ -22,11 +22,7 @@ bool replacesRows(std::u16string_view sql) {
 }
 
 std::string translateClientSql(std::u16string_view sql) {
-  std::vector<SqlToken> tokens;
-  for (SqlTokenizer rest(sql); tokens.empty() || tokens.back().kind != SqlToken::End;) {
-    const SqlToken token = rest.next();
-    if (token.kind != SqlToken::Comment) tokens.push_back(token);
-  }
+  std::vector<SqlToken> tokens = tokensInSql(sql);
   while (tokens.size() > 1 && tokens[tokens.size() - 2].kind == SqlToken::Separator) tokens.erase(tokens.end() - 2);
   if (tokens.front().isWord(u"VACUUM")) throw Failure(error::NotSupported, u"VACUUM cannot be run through ExecuteSQL.");
 

@@ -33,8 +33,7 @@ struct PairRequest {
 PairRequest requestPairs(IRelationshipClass* relationshipClass, int32_t originKey, int32_t destinationKey,
                          VARIANT_BOOL allRelated, IQueryFilter* filter);
 
-// Replaces the caller's filter by a copy, for searches after the call. The first source decides the
-// direction.
+// Replaces the caller's filter by a copy, for searches after the call. The first source decides the direction.
 void keepFilter(PairRequest& request, IUnknown* firstSource);
 
 // Searches the related rows at once. The first source decides the direction. Throws Failure.

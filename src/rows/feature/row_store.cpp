@@ -32,8 +32,6 @@ bool skipsChangeNotices(ITable* table) noexcept {
   return state && succeeded(state->get_SkipsChangeNotices(&value)) && value;
 }
 
-bool isUnsupported(HRESULT result) noexcept { return result == E_NOTIMPL || result == error::NotSupported; }
-
 // `edit` is null if the workspace does not support set edits.
 HRESULT findSetEdit(ITable* table, Ref<IWorkspaceSetEdit>& edit) noexcept {
   Ref<IWorkspace> workspace;
@@ -163,6 +161,9 @@ HRESULT RowStore::StartNextRecord() noexcept {
 }
 
 HRESULT RowStore::PeekValue(int32_t index, VARIANT* value) noexcept {
+  Unknown& own = entry<Feature>();
+  if (own.controlling() != &own)  // a host that aggregates the row may supply other values
+    if (const auto outer = query<IRowBuffer>(own.controlling())) return outer->get_Value(index, value);
   return entry<ValueAccess>().readValue(index, value, false);
 }
 
