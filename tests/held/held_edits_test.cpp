@@ -146,6 +146,52 @@ TEST_P(HeldEditsTest, PartsFollowToTheUnsavedPlaceWhereAnEditStarts) {
   }
 }
 
+// The vector and the origin have no coordinate system, so each pole moves or turns in the one in which it was read.
+TEST_P(HeldEditsTest, PartsFollowInTheCoordinateSystemOfTheirOrigin) {
+  const auto poles = features(u"Poles", vornGeometryPoint, kUtm32),
+             lamps = features(u"Lamps", vornGeometryPoint, kWgs84);
+  relate(u"Carries", poles, lamps, {.isComposite = true, .notification = vornRelNotificationForward});
+  const auto inMap = create<IQueryFilter>(CLSID_QueryFilter);
+  check(inMap->putref_OutputSpatialReference(BString(u"Shape"), reference(kWebMercator).get()));
+  const auto vector = vectorOf(100, 0);
+  const auto origin = query<IPoint>(point(0, 0));
+  constexpr double kAngle = 1e-4;
+  for (const double x : {5e5, 6e5}) {
+    const auto at = inSystem(kUtm32, point(x, 5e6));
+    place(lamps, at, static_cast<int32_t>(oidOf(place(poles, at))));
+  }
+  const Rows rows{rowsOf(poles)[0], rowsOf(poles, inMap)[1]};
+  const auto set = create<ISet>(CLSID_Set);
+  for (const bool isTurned : {false, true})
+    for (const bool isUnsaved : {false, true, false}) {
+      SCOPED_TRACE(testing::Message() << (isTurned ? "turned" : "moved") << (isUnsaved ? ", unsaved" : ""));
+      std::vector<Ref<IGeometry>> expected;
+      for (const Ref<IRow>& row : rows) {
+        if (isUnsaved) check(query<ITransform2D>(shapeOf(row))->Move(vectorOf(7000, 0).get()));
+        expected.push_back(ask(*query<IFeature>(row), &IFeature::get_ShapeCopy));
+        const auto shape = query<ITransform2D>(expected.back());
+        check(isTurned ? shape->Rotate(origin.get(), kAngle) : shape->Move(vector.get()));
+        check(set->Add(row.get()));
+      }
+      const auto edit = query<IFeatureEdit>(rows[0]);
+      ASSERT_EQ(
+          isTurned ? edit->RotateRowSet(set.get(), origin.get(), kAngle) : edit->MoveRowSet(set.get(), vector.get()),
+          S_OK)
+          << lastError();
+      for (size_t i = 0; i < rows.size(); ++i) {
+        const WKSPoint at = pointsOf(expected[i])[0];
+        for (const Ref<IRow>& row : {rows[i], rowsOf(poles)[i], rowsOf(lamps)[i]}) {
+          const auto shape = shapeOf(row);
+          if (row != rows[i]) check(shape->Project(ask(*expected[i], &IGeometry::get_SpatialReference).get()));
+          EXPECT_NEAR(pointsOf(shape)[0].X, at.X, .01) << i;
+          EXPECT_NEAR(pointsOf(shape)[0].Y, at.Y, .01) << i;
+        }
+      }
+    }
+  EXPECT_FALSE(ask(*vector, &IGeometry::get_SpatialReference));
+  EXPECT_FALSE(ask(*origin, &IGeometry::get_SpatialReference));
+}
+
 // The shape is replaced, changed in place, or both.
 TEST_P(HeldEditsTest, AnUnsavedShapeIsSplitOnlyIfTheStoredOneIsStillTheSame) {
   for (int number = 0; number < 24; ++number) {  // in the second half after an unrelated rollback

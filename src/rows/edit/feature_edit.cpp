@@ -1,5 +1,6 @@
 #include "rows/edit/feature_edit.h"
 
+#include <algorithm>
 #include <list>
 #include <optional>
 #include <utility>
@@ -23,12 +24,23 @@
 namespace vorn {
 namespace {
 
+// Returns the vector or origin of an edit with the coordinate system in which it was applied. The parts of a composite
+// feature need it, because their own system may be another one.
+template <class Argument>
+Ref<Argument> inSystem(const Ref<Argument>& argument, ISpatialReference* system) {
+  if (!system || ask(*argument, &IGeometry::get_SpatialReference)) return argument;
+  Ref<Argument> copy;
+  check(copyObject(argument.get(), copy));
+  check(copy->putref_SpatialReference(system));
+  return copy;
+}
+
 // The three edits of a set. They have the same methods:
 //
 //   checkArguments  validates the caller's arguments
 //   system          returns the coordinate system of the arguments, or null
 //   change          changes one shape in memory
-//   write           stores the changed rows of one table
+//   write           stores rows of one table whose shapes were changed in `system`
 //   passOn          applies the same edit to a set through another feature
 struct SetMove {
   using Editor = IFeatureEdit;
@@ -41,8 +53,8 @@ struct SetMove {
   }
   Ref<ISpatialReference> system() const { return ask(*line, &IGeometry::get_SpatialReference); }
   HRESULT change(ITransform2D& shape) const noexcept { return shape.Move(line.get()); }
-  HRESULT write(ITable* table, ISet* rows) const {
-    return queryOrThrow<ITableWrite>(table, E_FAIL)->MoveSet(rows, vector);
+  HRESULT write(ITable* table, ISet* rows, ISpatialReference* system) const {
+    return queryOrThrow<ITableWrite>(table, E_FAIL)->MoveSet(rows, inSystem(line, system).get());
   }
   HRESULT passOn(Editor& editor, ISet* rows) const noexcept { return editor.MoveRowSet(rows, vector); }
 };
@@ -59,8 +71,8 @@ struct SetRotation {
   }
   Ref<ISpatialReference> system() const { return ask(*point, &IGeometry::get_SpatialReference); }
   HRESULT change(ITransform2D& shape) const noexcept { return shape.Rotate(point.get(), angle); }
-  HRESULT write(ITable* table, ISet* rows) const {
-    return queryOrThrow<ITableWrite>(table, E_FAIL)->RotateSet(rows, origin, angle);
+  HRESULT write(ITable* table, ISet* rows, ISpatialReference* system) const {
+    return queryOrThrow<ITableWrite>(table, E_FAIL)->RotateSet(rows, inSystem(point, system).get(), angle);
   }
   HRESULT passOn(Editor& editor, ISet* rows) const noexcept { return editor.RotateRowSet(rows, origin, angle); }
 };
@@ -74,7 +86,7 @@ struct SetTransformation {
   Ref<ISpatialReference> system() const { return nullptr; }
   // The geometry lets an IGeometryTransformation apply itself.
   HRESULT change(ITransform2D& shape) const noexcept { return shape.Transform(kForward, transformation); }
-  HRESULT write(ITable* table, ISet* rows) const noexcept {
+  HRESULT write(ITable* table, ISet* rows, ISpatialReference*) const noexcept {
     const auto writer = query<ITableTransformWrite>(table);
     return writer ? writer->TransformSet(rows, transformation) : S_OK;
   }
@@ -143,6 +155,14 @@ bool hasParts(const Ref<ITable>& wholes) {
   return false;
 }
 
+// Sets the feature's shape and leaves it in its coordinate system. A search may have chosen that for the feature, whose
+// next edit must then be applied in it too. putref_Shape projects the shape to the system of the class.
+void replaceShape(IFeature& feature, const Ref<IGeometry>& shape) {
+  const auto system = shape ? ask(*shape, &IGeometry::get_SpatialReference) : nullptr;
+  check(putOwnShape(feature, shape.get()));
+  if (system) check(shape->Project(system.get()));
+}
+
 // Stores the unsaved shapes of composite features, so that their parts follow them to the place where the edit starts.
 // Parts with unsaved shapes have their own.
 void storeUnsavedWholes(ISet& rows, SavedRows& before) {
@@ -164,14 +184,43 @@ void storeUnsavedWholes(ISet& rows, SavedRows& before) {
     before.add(*row);
     IFeature& feature = *row;
     // A copy, because storing a shape clears its change mark, which the restored row would need.
-    check(putOwnShape(feature, ask(feature, &IFeature::get_ShapeCopy).get()));
+    replaceShape(feature, ask(feature, &IFeature::get_ShapeCopy));
     check(row->StoreRow(VARIANT_TRUE));
   }
 }
 
+// The rows that an edit has changed, by the coordinate system in which it was applied. That may be null.
+class ChangedRows {
+ public:
+  struct Group {
+    Ref<ISpatialReference> system;
+    Ref<ISet> rows;
+  };
+
+  void add(IUnknown* row, const Ref<ISpatialReference>& system) {
+    auto group = std::ranges::find_if(groups_, [&](const Group& each) {
+      return each.system == system || equalObjects(each.system.get(), system.get());
+    });
+    if (group == groups_.end()) group = groups_.insert(group, {system, createOrThrow<ISet>(CLSID_Set)});
+    check(group->rows->Add(row));
+  }
+  const std::vector<Group>& groups() const noexcept { return groups_; }
+
+ private:
+  std::vector<Group> groups_;
+};
+
+// The coordinate system of the feature's shape, or of its class if `shape` is null.
+Ref<ISpatialReference> systemOf(IFeature& feature, IGeometry* shape) {
+  if (shape) return ask(*shape, &IGeometry::get_SpatialReference);
+  const auto featureClass = query<IGeoDataset>(ask(feature, &IFeature::get_Table));
+  return featureClass ? ask(*featureClass, &IGeoDataset::get_SpatialReference) : nullptr;
+}
+
 // Changes the shapes in memory. `area` may be null.
 template <class Edit>
-void changeShapes(ISet& features, const Edit& edit, IRedrawArea* area, SavedRows& before) {
+ChangedRows changeShapes(ISet& features, const Edit& edit, IRedrawArea* area, SavedRows& before) {
+  ChangedRows changed;
   const Ref<ISpatialReference> system = edit.system();
   std::vector<Feature*> rows;
   for (Ref<IUnknown> member; fetched(features.Next(member.out())) && member;)
@@ -183,18 +232,20 @@ void changeShapes(ISet& features, const Edit& edit, IRedrawArea* area, SavedRows
     const auto feature = query<IFeature>(member);
     if (!feature) throw Failure(error::FeatureNotFound, u"The set contains a row that is not a feature.");
     const auto shape = ask(*feature, &IFeature::get_ShapeCopy);
+    const auto own = systemOf(*feature, shape.get());
+    changed.add(member.get(), system ? system : own);
     if (!shape) continue;
     if (area) static_cast<void>(area->AddGeometry(shape.get()));
     const auto movable = query<ITransform2D>(shape);
-    const auto own = system ? ask(*shape, &IGeometry::get_SpatialReference) : nullptr;
-    const bool isForeign = own && own != system && !equalObjects(own.get(), system.get());
+    const bool isForeign = system && own && own != system && !equalObjects(own.get(), system.get());
     if (isForeign) check(shape->Project(system.get()));
     check(movable ? edit.change(*movable) : E_NOINTERFACE);
     if (isForeign) check(shape->Project(own.get()));
-    check(putOwnShape(*feature, shape.get()));
+    replaceShape(*feature, shape);
     if (area) static_cast<void>(area->AddGeometry(shape.get()));
   }
   check(features.Reset());
+  return changed;
 }
 
 // Each feature that receives the set removes the rows of its own class from it.
@@ -288,8 +339,10 @@ HRESULT FeatureEdit::editSet(ISet* rows, const Edit& edit) noexcept {
     storeUnsavedWholes(*rows, before);
     const EditedRows editedRows(*rows);
     const auto own = extractRowsOfClass(working->rows());
-    changeShapes(*own, edit, ask(entry<IFeatureDraw>(), &IFeatureDraw::get_RedrawArea).get(), before);
-    check(edit.write(record().owner().get(), own.get()));
+    const ChangedRows changed =
+        changeShapes(*own, edit, ask(entry<IFeatureDraw>(), &IFeatureDraw::get_RedrawArea).get(), before);
+    for (const auto& [system, group] : changed.groups())
+      check(edit.write(record().owner().get(), group.get(), system.get()));
     check(passOnRemainingRows(&working->rows(), edit));
     change.commit();
   });
