@@ -94,15 +94,32 @@ TEST_P(HeldEditsTest, PartsFollowFromTheStoredPlaceOfTheirOrigin) {
     place(lamps, point(0, 5), static_cast<int32_t>(id));
     reshape(featureAt(seenElsewhere(u"Poles"), id), point(10, 0));
     EXPECT_EQ(pointsOf(shapeOf(getRow(lamps, id))), (Points{{10, 5}}));
-    for (const double x : {30, 70}) {
+    const std::function<HRESULT()> writes[] = {
+        [&] { return pole->Store(); },
+        [&] { return query<ITableWrite>(poles)->WriteSet(setOf(Rows{pole}).get()); },
+        [&] { return poles->UpdateSearchedRows(among({id}).get(), pole.get()); },
+    };
+    double x = 10;
+    for (const auto& write : writes) {
+      x += 20;
       const auto shape = way ? shapeOf(pole) : point(x, 0);
       if (way) check(query<IPoint>(shape)->PutCoords(x, 0));
       if (way != 1) check(pole->putref_Shape(shape.get()));
-      const HRESULT stored = x == 30 ? pole->Store() : query<ITableWrite>(poles)->WriteSet(setOf(Rows{pole}).get());
-      ASSERT_EQ(stored, S_OK) << lastError();
+      ASSERT_EQ(write(), S_OK) << lastError();
       EXPECT_EQ(pointsOf(shapeOf(getRow(lamps, id))), (Points{{x, 5}}));
     }
   }
+}
+
+TEST_P(HeldEditsTest, APartThatIsUpdatedWithItsOriginDoesNotFollowIt) {
+  const auto arms = features(u"Arms", vornGeometryPoint);
+  relate(u"Carries", arms, arms, {.isComposite = true, .notification = vornRelNotificationForward});
+  place(arms, point(0, 0));
+  for (const double x : {1, 2}) place(arms, point(x, 0), 1);
+  const auto buffer = newBuffer(arms, {{}, {}, {}, {}, {}, point(10, 0)});
+  ASSERT_EQ(arms->UpdateSearchedRows(among({1, 2}).get(), buffer.get()), S_OK) << lastError();
+  for (const auto& [id, x] : {std::pair(1, 10), std::pair(2, 10), std::pair(3, 12)})
+    EXPECT_EQ(pointsOf(shapeOf(getRow(arms, id)))[0].X, x) << id;
 }
 
 // The pole's new place is not stored when the pole is moved or turned about it.

@@ -13,8 +13,6 @@
 namespace vorn::storage {
 namespace {
 
-constexpr size_t kRowsInBatch = 1000;
-
 // The rows of an edited table with these ids, in this order.
 class EditedRowsCursor final : public Implements<EditedRowsCursor, ReadingCursor, When<FeatureCursor>> {
  public:

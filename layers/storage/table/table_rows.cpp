@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "core/tables/changed_shape.h"
 #include "storage/relationships/cascade.h"
 #include "storage/relationships/related_notifier.h"
 #include "storage/rows/row_maker.h"
@@ -97,6 +98,12 @@ HRESULT TableRows::UpdateSearchedRows(IQueryFilter* filter, IRowBuffer* buffer) 
   });
 }
 
+Ref<IRow> TableRows::findStoredRow(int64_t id) {
+  Ref<IRow> row;
+  if (const HRESULT read = getStoredWholeRow(id, row.out()); read != error::RowNotFound) check(read);
+  return row;
+}
+
 std::vector<int64_t> TableRows::updateRows(IQueryFilter* filter, IRowBuffer& buffer) {
   auto& tools = table().writeTools();
   const TableQuery rows(*schema(), filter, connection());
@@ -106,13 +113,24 @@ std::vector<int64_t> TableRows::updateRows(IQueryFilter* filter, IRowBuffer& buf
   const bool notifies = related.hasTargets() || (schema()->key >= 0 && table().hasSinks<IObjectClassEvents>());
   auto ids = notifies ? storedIdsOf(rows) : std::vector<int64_t>();
   tools.values.read(buffer);
+  std::vector<Ref<IGeometry>> shapesBefore;  // in the order of `ids`; the parts of composite features need them
+  if (related.hasTargets() && schema()->shape >= 0 && tools.values.isChanged(schema()->shape))
+    for (const int64_t id : ids) shapesBefore.push_back(ask(*query<IFeature>(findStoredRow(id)), &IFeature::get_Shape));
   connection().beforeWrite();
   tools.writer.updateAll(tools.values, rows);
   if (!related.hasTargets()) return ids;
-  for (const int64_t id : ids) {
-    Ref<IRow> changed;
-    if (const HRESULT read = getStoredWholeRow(id, changed.out()); read != error::RowNotFound) check(read);
-    if (changed) related.changed(*changed);
+  for (size_t next = 0; next < ids.size();) {
+    std::vector<Ref<IRow>> held;
+    std::vector<IRow*> changed;
+    for (; next < ids.size() && held.size() < kRowsInBatch; ++next) {
+      Ref<IRow> row = findStoredRow(ids[next]);
+      if (!row) continue;
+      const auto feature = shapesBefore.empty() ? nullptr : query<IReplacedShape>(row);
+      if (feature) check(feature->PutShapeBeforeChange(shapesBefore[next].get()));
+      changed.push_back(row.get());
+      held.push_back(std::move(row));
+    }
+    related.changed(changed);
   }
   change->commit();
   return ids;

@@ -23,6 +23,9 @@ class TableRows : public TableEntry<TableRows, ITable, TableCursors> {
   HRESULT getStoredWholeRow(int64_t oid, IRow** row) noexcept;
 
  protected:
+  // How many changed rows are held in memory, so that their related objects are notified together.
+  static constexpr size_t kRowsInBatch = 1000;
+
   TableRows();
   ~TableRows();
 
@@ -34,6 +37,7 @@ class TableRows : public TableEntry<TableRows, ITable, TableCursors> {
   ReadTools& readTools();
   Ref<IRow> newRow();
   std::vector<int64_t> storedIdsOf(const TableQuery& rows);
+  Ref<IRow> findStoredRow(int64_t id);  // null if there is none
   // Returns the rows for which listeners are to be notified.
   std::vector<int64_t> updateRows(IQueryFilter* filter, IRowBuffer& buffer);
 
