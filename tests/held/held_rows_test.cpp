@@ -2,6 +2,8 @@
 #include <functional>
 
 #include <vorn/selections.h>
+#include <vorn/streams.h>
+#include <vorn/time_values.h>
 
 #include "feature_edits/edited_classes.h"
 #include "framework/cloning/cloning.h"
@@ -160,6 +162,41 @@ TEST_P(HeldRowsTest, AStoreRepeatsTheValuesThatWereTakenBackButNoEdits) {
   EXPECT_EQ(pointsOf(shapeOf(moved)), (Points{{0, 1}}));
   EXPECT_EQ(valueOf(getRow(poles, 3), kCode).vt, VT_NULL);
   EXPECT_TRUE(equalValues(valueOf(getRow(poles, 3), kRef), Variant(u"r")));
+}
+
+// The loader reuses one object for all rows.
+TEST_P(HeldRowsTest, AStoreRepeatsTheBlobOrTimestampThatWasStored) {
+  constexpr int32_t kData = kFriend + 1;
+  const auto stream = create<IByteBufferStream>(CLSID_MemoryStream);
+  const auto time = create<ITimestampOffset>(CLSID_TimestampOffset);
+  const struct {
+    const char16_t* name;
+    vornFieldType type;
+    Ref<IUnknown> object;
+    std::function<HRESULT(int)> fill;
+  } cases[] = {{u"Photos", vornFieldTypeBlob, stream, [&](int i) { return stream->ImportFromMemory(&i, sizeof i); }},
+               {u"Visits", vornFieldTypeTimestampOffset, time, [&](int i) { return time->put_DateValue(45000 + i); }}};
+  for (const auto& each : cases) {
+    const auto created = table(each.name, newField(u"Data", each.type));
+    Rows rows;
+    std::vector<Variant> expected;
+    for (int i = 0; i < 3; ++i) rows.push_back(getRow(created, add(created)));
+    startEditing();
+    takeBack([&] {
+      for (const Ref<IRow>& row : rows) {
+        check(each.fill(static_cast<int>(expected.size())));
+        expected.push_back(ownCopy(Variant(each.object)));
+        setValue(row, kData, Variant(each.object));
+        ASSERT_EQ(row->Store(), S_OK) << lastError();
+      }
+    });
+    operate([&] {
+      for (const Ref<IRow>& row : rows) EXPECT_EQ(row->Store(), S_OK) << lastError();
+    });
+    save();
+    for (size_t i = 0; i < rows.size(); ++i)
+      EXPECT_TRUE(equalValues(valueOf(getRow(created, oidOf(rows[i])), kData), expected[i])) << toUtf8(each.name) << i;
+  }
 }
 
 TEST_P(HeldRowsTest, ARowWhoseDeletionWasTakenBackCanBeWrittenInEveryWay) {

@@ -120,6 +120,20 @@ bool RowChanges::forgetTakenBack(int32_t index, ITableWriteHistory* history) noe
   return canBeRepeated;
 }
 
+void RowChanges::copyWrittenObjects() noexcept {
+  for (const auto& [field, original] : editOriginals_) {
+    RowValueSlot* const slot = record().slotOf(field);
+    if (!slot || slot->value.vt != VT_UNKNOWN || field == entry<FeatureShape>().fieldIndex()) continue;
+    // Without memory, the row keeps the caller's object.
+    static_cast<void>(keepingErrorInfo([&] {
+      return guard([&] {
+        Variant copy = ownCopy(slot->value);
+        std::swap(slot->value, static_cast<VARIANT&>(copy));
+      });
+    }));
+  }
+}
+
 void RowChanges::revertUnsaved() noexcept {
   for (auto& [index, original] : editOriginals_)
     if (RowValueSlot* const slot = record().slotOf(index)) {

@@ -52,6 +52,10 @@ class RowChanges : public FeatureEntry<RowChanges, IRowChanges, IRowChangesImpl>
   void reserveWrites() { writes_.reserve(writes_.size() + editOriginals_.size() + 1); }  // onWritten then cannot fail
   // Call it before mergeOriginalValues. `changedShape` is the field of a shape that was changed, also in place, or -1.
   void onWritten(int64_t number, int32_t changedShape);
+  // Callers may reuse the blobs and timestamps that they have put into the row, so it keeps copies of those that were
+  // stored. A later Store may have to repeat them. Shapes are copied by ShapeChanges::lend. Call it before
+  // mergeOriginalValues.
+  void copyWrittenObjects() noexcept;
   void onComputed() noexcept {
     for (Write& write : writes_) write.isComputed = true;
   }

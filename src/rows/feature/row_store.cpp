@@ -122,6 +122,7 @@ HRESULT RowStore::OnStored() noexcept {
     entry<RowChanges>().onWritten(history ? ask(*history, &ITableWriteHistory::get_LastWrite) : 0,
                                   hasNewShape ? entry<FeatureShape>().fieldIndex() : -1);
   }));
+  entry<RowChanges>().copyWrittenObjects();
   entry<RowChanges>().mergeOriginalValues();
   if (const auto held = entry<FeatureShape>().heldShape()) {
     static_cast<void>(entry<ShapeChanges>().cacheExtent(held.get()));
