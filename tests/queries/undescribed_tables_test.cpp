@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <ctime>
 #include <functional>
 #include <utility>
 
@@ -319,6 +320,24 @@ TEST_F(UndescribedTables, AViewThatUnitesTablesShowsTheValuesOfAll) {
     EXPECT_EQ(rowsOf(evaluate({u"United"})), rows);
     execute(u"DROP VIEW United");
   }
+}
+
+// As of one table for each month. A cost that grew with the square of their number would be some ten seconds.
+TEST_F(UndescribedTables, AViewThatUnitesManyWideTablesIsDescribedQuickly) {
+  std::u16string columns, definitions;
+  for (int i = 0; i < 50; ++i) {
+    const std::u16string name = u'c' + toUtf16(std::to_string(i));
+    columns += (i ? u", " : u"") + name;
+    definitions += (i ? u", " : u"") + name + u" TEXT";
+  }
+  execute((u"CREATE TABLE May (" + definitions + u')').c_str());
+  std::u16string view = u"CREATE VIEW Months AS SELECT " + columns + u" FROM May";
+  for (int i = 1; i < 400; ++i) view += u" UNION ALL SELECT " + columns + u" FROM May";
+  execute(view.c_str());
+  const std::clock_t start = std::clock();
+  EXPECT_EQ(count(openTable(workspace, u"Months")), 0);
+  EXPECT_EQ(rowsOf(evaluate({u"Months"})), "");
+  EXPECT_LT(std::clock() - start, 3 * CLOCKS_PER_SEC);
 }
 
 TEST_F(UndescribedTables, ColumnsWithoutATypeHaveThatOfTheirValues) {

@@ -95,6 +95,7 @@ TEST_F(QueryClasses, AColumnOfACompoundSelectHoldsTheValuesOfAllParts) {
   } cases[] = {
       {u"SELECT Code FROM East UNION ALL SELECT Code FROM West UNION ALL SELECT Code FROM Mid", "String: 5;007;6"},
       {u"SELECT Code FROM West EXCEPT SELECT Code FROM East", "String: 007"},
+      {u"SELECT State FROM East EXCEPT SELECT Code FROM West", "Integer Gate: 1"},
       {u"SELECT Day FROM West UNION ALL SELECT Day FROM East", "Date: 2024-05-01 12:00:00;2024-05-01"},
       {u"SELECT Day FROM East UNION ALL SELECT datetime(Day) FROM West", "String: 2024-05-01;2024-05-01 12:00:00"},
       {u"SELECT Day FROM East UNION ALL SELECT count(*) || ' days' FROM West", "String: 2024-05-01;1 days"},

@@ -49,9 +49,11 @@ CompoundSelects::Select CompoundSelects::simplified(const SqlToken*& token, cons
     if (token->isWord(u"SELECT") || token->isWord(u"VALUES")) isDefining = false;
     if (isDefining && (last->isWord(u"WITH") || last->isWord(u"RECURSIVE") || last->isSymbol(u',')))
       defined = token->text;
-    if (isCompoundOperator(*token)) select.operators.push_back(sql.size());
+    if (isCompoundOperator(*token)) select.isCompound = true;
+    if (isCompoundOperator(*token) || token->isWord(u"ORDER") || token->isWord(u"LIMIT"))
+      select.places.push_back(sql.size());
     // Without an alias, the first part names the column after this SQL.
-    if (token->isWord(u"NULL") && precedesItem(*last) && (token[1].isWord(u"AS") || !select.operators.empty())) {
+    if (token->isWord(u"NULL") && precedesItem(*last) && (token[1].isWord(u"AS") || select.isCompound)) {
       sql += u"(SELECT n FROM vorn$null)";
       copied = end;
     }
@@ -70,7 +72,7 @@ CompoundSelects::Select CompoundSelects::simplified(const SqlToken*& token, cons
       around = {context.before + sql.substr(0, definitions) + u" SELECT * FROM (", u"\n)" + context.after};
     const Select inner = simplified(++token, around);
     if (isDefinition) around = {context.before + sql, u"\n) SELECT * FROM " + std::u16string(defined) + context.after};
-    const std::u16string stub = inner.operators.empty() ? inner.sql : stubFor(inner, around);
+    const std::u16string stub = inner.isCompound ? stubFor(inner, around) : inner.sql;
     // Without a stub, it names columns of the SELECT around it. An item of that is then an expression.
     sql += !stub.empty() ? stub : precedesItem(*last) ? u"SELECT 0" : inner.sql;
     if (token->kind == SqlToken::End) break;
@@ -98,22 +100,26 @@ void CompoundSelects::addColumns(const Statement& rows, std::vector<ResultColumn
 }
 
 std::vector<ResultColumn> CompoundSelects::columnsOf(const Select& select, const Context& context) {
-  const std::vector<size_t>& operators = select.operators;
+  const std::u16string_view sql = select.sql;
+  const std::vector<size_t>& places = select.places;
   std::vector<ResultColumn> columns;
-  for (size_t part = 0; part <= operators.size(); ++part) {
-    std::u16string sql = select.sql;
-    if (part < operators.size()) {  // the first part names the columns
-      sql.resize(operators.front());
-      if (part) sql.append(select.sql, operators[part - 1], operators[part] - operators[part - 1]);
-    }
+  std::u16string_view first;  // names the columns, and has the WITH clause
+  for (size_t i = 0; i < places.size(); ++i) {
+    const std::u16string_view part =
+        sql.substr(places[i], i + 1 < places.size() ? places[i + 1] - places[i] : sql.npos);
+    // EXCEPT and INTERSECT return only rows of the parts before them.
+    if (i && !SqlTokenizer(part).next().isWord(u"UNION")) continue;
+    std::u16string read = context.before;
+    read.append(first).append(part).append(context.after);
     try {
-      Statement rows = connection_.prepareForeign(stubs_ + toUtf8(context.before + sql + context.after));
+      Statement rows = connection_.prepareForeign(stubs_ + toUtf8(read));
       addColumns(rows, columns);
       rows.finalize();
     } catch (const Failure& failure) {
       if (failure.result != error::InvalidSql && failure.result != error::ColumnNotFound) throw;
       return {};
     }
+    if (!i) first = part;
   }
   return columns;
 }

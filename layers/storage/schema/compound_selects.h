@@ -26,8 +26,8 @@ struct ResultColumn {
 };
 
 // SQLite names the stored column behind a column of a query, but for a compound SELECT only that of the last part. So
-// each compound SELECT is prepared several times, with another part at the end, and then replaced by a stub. That way
-// each part of the query and of its views is prepared once, and never a combination of parts.
+// the first part of each compound SELECT is prepared alone and then with each other part, and the whole is replaced by
+// a stub. So the cost grows with the number of the parts, also if subqueries and views have several.
 //
 // A stub is a common table expression that reads only itself. SQLite names its columns as if they were stored.
 class CompoundSelects {
@@ -47,7 +47,8 @@ class CompoundSelects {
   };
   struct Select {
     std::u16string sql;             // without compound SELECTs in subqueries
-    std::vector<size_t> operators;  // the positions of its own UNION, INTERSECT and EXCEPT
+    std::vector<size_t> places{0};  // where its parts, its ORDER BY and its LIMIT begin
+    bool isCompound = false;
   };
 
   Select simplified(const SqlToken*& token, const Context& context);
