@@ -114,6 +114,11 @@ TEST_F(QueryClasses, AColumnOfACompoundSelectHoldsTheValuesOfAllParts) {
       {u"WITH Everything AS (SELECT State FROM East) SELECT * FROM Everything", "Integer Gate: 1"},
       {u"WITH c AS (SELECT Code FROM West UNION SELECT 5) SELECT * FROM c UNION ALL SELECT 6", "String: 5;007;6"},
       {u"WITH r AS (SELECT State FROM East UNION SELECT Mid.State FROM Mid, r) SELECT * FROM r", "Integer Gate: 1"},
+      {u"WITH a AS (SELECT State FROM b UNION ALL SELECT State FROM West), b AS (SELECT State FROM East) SELECT * FROM "
+       u"a",
+       "Integer: 1;1"},
+      {u"WITH a AS (SELECT * FROM (SELECT State FROM b UNION SELECT 1)), b AS (SELECT 1 AS State) SELECT * FROM a",
+       "Integer: 1"},
       {u"SELECT Code FROM West UNION SELECT Size AS b FROM East UNION SELECT 6 ORDER BY b", "String: 0.5;6;007"},
       {u"SELECT (SELECT Code FROM West WHERE OID = East.OID UNION SELECT 5 LIMIT 1 OFFSET 1) FROM East", "String: 007"},
   };

@@ -22,6 +22,16 @@ bool precedesItem(const SqlToken& token) {
   return token.isWord(u"SELECT") || token.isWord(u"ALL") || token.isWord(u"DISTINCT") || token.isSymbol(u',');
 }
 
+// Returns the rest of a WITH clause. `token` is the parenthesis that ends one of its tables, which may read later ones.
+std::u16string_view laterTables(const SqlToken* token) {
+  const char16_t* const start = token->text.data() + 1;
+  for (int depth = 1; token->kind != SqlToken::End; ++token) {
+    depth += token->isSymbol(u'(') - token->isSymbol(u')');
+    if (!depth && (token->isWord(u"SELECT") || token->isWord(u"VALUES"))) break;
+  }
+  return {start, token->text.data()};
+}
+
 }  // namespace
 
 std::vector<ResultColumn> CompoundSelects::describe(const Statement& rows, std::u16string_view select, bool inViews) {
@@ -71,7 +81,10 @@ CompoundSelects::Select CompoundSelects::simplified(const SqlToken*& token, cons
     if (definitions)
       around = {context.before + sql.substr(0, definitions) + u" SELECT * FROM (", u"\n)" + context.after};
     const Select inner = simplified(++token, around);
-    if (isDefinition) around = {context.before + sql, u"\n) SELECT * FROM " + std::u16string(defined) + context.after};
+    if (isDefinition && inner.isCompound) {
+      around = {context.before + sql, u"\n)"};
+      around.after.append(laterTables(token)).append(u" SELECT * FROM ").append(defined) += context.after;
+    }
     const std::u16string stub = inner.isCompound ? stubFor(inner, around) : inner.sql;
     // Without a stub, it names columns of the SELECT around it. An item of that is then an expression.
     sql += !stub.empty() ? stub : precedesItem(*last) ? u"SELECT 0" : inner.sql;
@@ -116,7 +129,8 @@ std::vector<ResultColumn> CompoundSelects::columnsOf(const Select& select, const
       addColumns(rows, columns);
       rows.finalize();
     } catch (const Failure& failure) {
-      if (failure.result != error::InvalidSql && failure.result != error::ColumnNotFound) throw;
+      const HRESULT refusals[] = {error::InvalidSql, error::TableNotFound, error::ColumnNotFound};
+      if (!std::ranges::count(refusals, failure.result)) throw;
       return {};
     }
     if (!i) first = part;
