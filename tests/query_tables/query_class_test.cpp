@@ -87,6 +87,7 @@ TEST_F(QueryClasses, AColumnOfACompoundSelectHoldsTheValuesOfAllParts) {
   execute(u"CREATE VIEW Eastern AS SELECT * FROM East UNION ALL SELECT * FROM Mid");
   execute(
       u"CREATE VIEW Everything (ID, Code, Day, Size, State, Shape) AS SELECT * FROM West UNION SELECT * FROM Eastern");
+  execute(u"CREATE VIEW Sites AS SELECT OID, NULL AS Shape, NULL FROM Mid");
   execute(u"CREATE VIEW Large AS SELECT * FROM Everything -- also the small ones\n");
 
   const struct {
@@ -106,6 +107,12 @@ TEST_F(QueryClasses, AColumnOfACompoundSelectHoldsTheValuesOfAllParts) {
       {u"SELECT Shape FROM West UNION ALL SELECT Shape FROM East", "Geometry: shape;shape"},
       {u"SELECT Shape FROM East UNION ALL SELECT NULL", "Geometry 32633: shape;null"},
       {u"SELECT NULL AS Shape UNION ALL SELECT Shape FROM East", "Geometry 32633: null;shape"},
+      {u"SELECT NULL Shape UNION ALL SELECT Shape FROM East", "Geometry 32633: null;shape"},
+      {u"SELECT NULL UNION ALL SELECT State FROM East", "Integer Gate: null;1"},
+      {u"SELECT \"NULL\" FROM (SELECT NULL UNION ALL SELECT State FROM East)", "Integer Gate: null;1"},
+      {u"SELECT Shape FROM Sites UNION ALL SELECT Shape FROM East", "Geometry 32633: null;shape"},
+      {u"SELECT State FROM East UNION ALL SELECT \"NULL\" FROM Sites", "Integer Gate: 1;null"},
+      {u"SELECT Shape FROM Sites", "String: null"},
       {u"SELECT Code FROM Eastern", "Integer: 5;6"},
       {u"SELECT Code FROM Large", "String: 5;6;007"},
       {u"SELECT State FROM \"main\".Large LIMIT 1", "Integer: 1"},

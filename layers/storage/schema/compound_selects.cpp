@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <span>
 #include <utility>
 
 #include <vorn/errors.h>
@@ -17,9 +18,19 @@ bool isCompoundOperator(const SqlToken& token) {
   return token.isWord(u"UNION") || token.isWord(u"INTERSECT") || token.isWord(u"EXCEPT");
 }
 
+// SQLite names a column without an alias after its SQL, so its name may contain this.
+constexpr std::string_view kNull = "(SELECT n FROM vorn$null)";
+
 // Whether an item of a select list may follow.
 bool precedesItem(const SqlToken& token) {
   return token.isWord(u"SELECT") || token.isWord(u"ALL") || token.isWord(u"DISTINCT") || token.isSymbol(u',');
+}
+
+// Whether SQLite may name too few columns for this SQL: it has a compound SELECT, or shows NULL.
+bool needsStub(std::span<const SqlToken> tokens) {
+  for (size_t i = 0; i < tokens.size(); ++i)
+    if (isCompoundOperator(tokens[i]) || (i && tokens[i].isWord(u"NULL") && precedesItem(tokens[i - 1]))) return true;
+  return false;
 }
 
 // Returns the rest of a WITH clause. `token` is the parenthesis that ends one of its tables, which may read later ones.
@@ -62,9 +73,8 @@ CompoundSelects::Select CompoundSelects::simplified(const SqlToken*& token, cons
     if (isCompoundOperator(*token)) select.isCompound = true;
     if (isCompoundOperator(*token) || token->isWord(u"ORDER") || token->isWord(u"LIMIT"))
       select.places.push_back(sql.size());
-    // Without an alias, the first part names the column after this SQL.
-    if (token->isWord(u"NULL") && precedesItem(*last) && (token[1].isWord(u"AS") || select.isCompound)) {
-      sql += u"(SELECT n FROM vorn$null)";
+    if (token->isWord(u"NULL") && precedesItem(*last)) {
+      sql += toUtf16(kNull);
       copied = end;
     }
     // Only the view itself has a database.
@@ -102,6 +112,8 @@ void CompoundSelects::addColumns(const Statement& rows, std::vector<ResultColumn
     const char* const name = sqlite3_column_name(rows.get(), i);
     if (!name) throw std::bad_alloc();
     columns[i].name = name;
+    if (const size_t null = columns[i].name.find(kNull); null != std::string::npos)
+      columns[i].name.replace(null, kNull.size(), "NULL");
     const char* const table = sqlite3_column_table_name(rows.get(), i);
     const StoredColumn origin = table ? StoredColumn{table, sqlite3_column_origin_name(rows.get(), i)} : StoredColumn();
     const auto stub = shown_.find(origin);
@@ -174,7 +186,7 @@ bool CompoundSelects::addStubForView(const std::u16string& name) {
   while (!(token++)->isWord(u"AS")) {
   }
   const size_t start = token->text.data() - sql.data();
-  if (addStubsForViews(std::u16string_view(sql).substr(start)) || std::ranges::any_of(tokens, isCompoundOperator)) {
+  if (addStubsForViews(std::u16string_view(sql).substr(start)) || needsStub(tokens)) {
     const std::string stubName = quotedName(view->first);
     const Context context{u", " + sql.substr(0, start) + u"(", u"\n) SELECT * FROM " + toUtf16(stubName)};
     if (const std::u16string stub = stubFor(simplified(token, {}), context); !stub.empty()) {

@@ -35,9 +35,9 @@ class CompoundSelects {
   // The schema of the database must not change while this object exists.
   explicit CompoundSelects(Connection& connection) : connection_(connection) {}
 
-  // Describes the columns of a prepared SELECT. `inViews` may be false only if no view that it reads does so itself.
+  // Describes the columns of a prepared SELECT. `inViews` may be false only if areRead was for each view that it reads.
   std::vector<ResultColumn> describe(const Statement& rows, std::u16string_view select, bool inViews);
-  // Whether such a query has read a compound SELECT.
+  // Whether such a query has read a compound SELECT, or a view that shows NULL.
   bool areRead() const noexcept { return shown_.size() > 1; }
 
  private:

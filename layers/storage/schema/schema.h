@@ -90,7 +90,7 @@ struct TableSchema {
   std::vector<FieldSchema> fields;
   std::string sqlName;
   bool isView = false;
-  bool readsCompounds = false;  // whether it is a view that reads compound SELECTs; see compound_selects.h
+  bool readsCompounds = false;  // see CompoundSelects::areRead
   bool hasRowNumbers = true;    // false for views and WITHOUT ROWID tables
   int64_t version = 0;          // changes with every schema change
   Ref<IFields> fieldObjects;    // returned to clients; see fields.h
