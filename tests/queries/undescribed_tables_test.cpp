@@ -314,7 +314,14 @@ TEST_F(UndescribedTables, AViewThatUnitesTablesShowsTheValuesOfAll) {
        {std::pair{u"SELECT Shape FROM Earlier UNION ALL SELECT Shape FROM Towns WHERE Land = 1", "shape;shape"},
         std::pair{u"SELECT Day FROM Days UNION ALL SELECT At FROM Times", "2024-05-31;2024-05-30 10:00:00"},
         std::pair{u"SELECT At FROM Times UNION ALL SELECT Day FROM Days", "2024-05-30 10:00:00;2024-05-31"},
-        std::pair{u"SELECT 'none' AS Day UNION ALL SELECT Day FROM Days", "none;2024-05-31"}}) {
+        std::pair{u"SELECT 'none' AS Day UNION ALL SELECT Day FROM Days", "none;2024-05-31"},
+        std::pair{u"SELECT NULL AS Land UNION ALL SELECT Land FROM Towns WHERE Land = 1", "null;1"},
+        std::pair{u"SELECT NULL AS Name UNION ALL SELECT Name FROM Towns WHERE Land = 1", "null;Elm"},
+        std::pair{u"SELECT NULL AS Shape UNION ALL SELECT Shape FROM Towns WHERE Land = 1", "null;shape"},
+        std::pair{u"SELECT NULL AS Day UNION ALL SELECT Day FROM Days UNION ALL SELECT At FROM Times",
+                  "null;2024-05-31;2024-05-30 10:00:00"},
+        std::pair{u"SELECT NULL AS a UNION ALL SELECT Rank FROM Lands UNION ALL SELECT Name FROM Lands",
+                  "null;7;9;North;South"}}) {
     execute((u"CREATE VIEW United AS " + std::u16string(sql)).c_str());
     EXPECT_EQ(rowsOf(search(openTable(workspace, u"United"))), rows);
     EXPECT_EQ(rowsOf(evaluate({u"United"})), rows);

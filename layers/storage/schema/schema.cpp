@@ -479,6 +479,18 @@ std::string_view declaredType(Connection& connection, const StoredColumn& column
   return type ? type : "";
 }
 
+// Returns the declared type of all these columns, or an empty string if they differ in more than the kind of dates.
+std::string commonDeclaredType(Connection& connection, const std::set<StoredColumn>& columns) {
+  std::string common;
+  for (const StoredColumn& each : columns) {
+    const std::string_view type = declaredType(connection, each);
+    const bool areDates = isDateType(typeOf(type)) && isDateType(typeOf(common));
+    if (each != *columns.begin() && type != common && !areDates) return {};
+    common = type;
+  }
+  return common;
+}
+
 // Whether a column shows only dates of this type.
 bool showsOnly(Connection& connection, const ResultColumn& column, vornFieldType type) {
   return std::ranges::all_of(column.shown, [&](const StoredColumn& each) {
@@ -510,12 +522,14 @@ void describeColumns(Connection& connection, TableSchema& described, UntypedColu
       "hidden, dflt_value FROM pragma_table_xinfo(?1) WHERE hidden <> 1",
       name);
   while (columns.step()) {
-    const std::string_view declared = columns.characters(1);
+    std::string declared(columns.characters(1));
     const bool key = columns.integer(3);
     const int column = static_cast<int>(fields.size());
     if (column == std::ssize(results)) results.emplace_back();  // another connection has just added it
     const std::set<StoredColumn>& shown = results[column].shown;
-    StoredColumn stored;  // a view declares only the type of one of those that it unites
+    // A view declares only the type of the first column that it unites, and none if NULL is in its place.
+    if (declared.empty()) declared = commonDeclaredType(connection, shown);
+    StoredColumn stored;
     for (const StoredColumn& each : shown)
       if (shown.size() == 1 || declaredType(connection, each) == declared) stored = each;
     const char* const table = stored.table.empty() ? nullptr : stored.table.c_str();  // null for an expression
