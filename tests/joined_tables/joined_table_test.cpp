@@ -349,6 +349,28 @@ TEST_F(OneFile, FindsTheSameRowsOfForeignTablesOnEachWay) {
   }
 }
 
+TEST_F(OneFile, FindsDaysAndDatesInTheSameColumnOfAView) {
+  const auto make = [&](const char16_t* name, vornFieldType type) {
+    const auto table = newTable(treeFile, name, newFields({newField(u"ID", vornFieldTypeOID), newField(u"Day", type)}));
+    insert(table, {{}, Variant::ofDate(45443)});
+    return table;
+  };
+  const auto days = make(u"Days", vornFieldTypeDateOnly), times = make(u"Times", vornFieldTypeDate);
+  execute(treeFile, u"CREATE TABLE Others (Day DATETIME)");
+  execute(treeFile, u"INSERT INTO Others VALUES ('2024-05-31T00:00Z')");
+  for (const char16_t* united : {u"Days", u"Others"}) {
+    execute(
+        treeFile,
+        (u"CREATE VIEW United AS SELECT Day FROM Times UNION ALL SELECT Day FROM " + std::u16string(united)).c_str());
+    for (const auto& origin : {days, times})
+      for (const bool staysInMemory : {false, true}) {
+        const auto related = relate(origin, openTable(treeFile, u"United"), u"Day", u"Day");
+        EXPECT_EQ(count(openJoin(related, {.staysInMemory = staysInMemory})), 2) << toUtf8(united) << staysInMemory;
+      }
+    execute(treeFile, u"DROP VIEW United");
+  }
+}
+
 // Both ways return values of the same types, also for a missing destination row.
 TEST_P(JoinedTable, ReturnsEveryTypeOfValue) {
   const vornFieldType types[] = {vornFieldTypeSmallInteger,

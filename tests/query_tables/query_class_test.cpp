@@ -141,6 +141,16 @@ TEST_F(QueryClasses, AColumnOfACompoundSelectHoldsTheValuesOfAllParts) {
         found += ' ' + std::to_string(ask(*reference, &ISpatialReference::get_FactoryCode));
     EXPECT_EQ(found + ": " + rowsOf(search(table)), expected) << toUtf8(sql);
   }
+
+  // Days and dates are stored in different forms.
+  for (const auto& table :
+       {open(u"SELECT Day FROM West UNION ALL SELECT Day FROM East"), open(u"SELECT Day FROM Large")})
+    for (const double date : {45413.0, 45413.5}) {
+      const Variant key = Variant::ofDate(date);
+      const int32_t day = 0;
+      Ref<IRow> row;
+      EXPECT_EQ(query<IRowKeyLookup>(table)->FindRow(1, &day, &key, row.out()), S_OK) << lastError();
+    }
 }
 
 TEST_F(QueryClasses, RefuseAnyOtherStatement) {

@@ -233,12 +233,14 @@ class QueryDescriber {
       if (common) {
         const auto type = commonType(common->type, field.type);
         if (!type) return {};
-        field = {.alias = common->alias == field.alias ? field.alias : u"",
-                 .type = *type,
-                 .length = common->length && field.length ? std::max(common->length, field.length) : 0,
-                 .comparison = std::max(common->comparison, field.comparison),
-                 .domain = common->domain == field.domain ? field.domain : u"",
-                 .rasterDef = field.rasterDef};
+        const bool mixesDates = isDateType(*type) && common->type != field.type;
+        field = {
+            .alias = common->alias == field.alias ? field.alias : u"",
+            .type = *type,
+            .length = common->length && field.length ? std::max(common->length, field.length) : 0,
+            .comparison = mixesDates ? ColumnComparison::Differently : std::max(common->comparison, field.comparison),
+            .domain = common->domain == field.domain ? field.domain : u"",
+            .rasterDef = field.rasterDef};
       }
       common = std::move(field);
     }

@@ -491,15 +491,19 @@ std::string commonDeclaredType(Connection& connection, const std::set<StoredColu
   return common;
 }
 
-// Whether a column shows only dates of this type.
-bool showsOnly(Connection& connection, const ResultColumn& column, vornFieldType type) {
-  return std::ranges::all_of(column.shown, [&](const StoredColumn& each) {
+// Describes the dates of a view's column that unites these. SQL can compare them as they are stored only if the engine
+// has written all of them, for fields of the same type.
+void uniteDates(Connection& connection, const std::set<StoredColumn>& united, FieldSchema& field) {
+  const vornFieldType first = field.type;
+  for (const StoredColumn& each : united) {
+    const bool isOwn = isOwnTable(connection, toUtf16(each.table));
     const std::string_view declared = declaredType(connection, each);
-    vornFieldType stored = typeOf(declared);
-    if (isDateType(stored) && !declared.ends_with(" TEXT"))
-      stored = *typeOfDates(connection, each.column.c_str(), each.table.c_str(), stored);
-    return stored == type;
-  });
+    vornFieldType type = typeOf(declared);
+    if (!isOwn && isDateType(type) && !declared.ends_with(" TEXT"))
+      type = *typeOfDates(connection, each.column.c_str(), each.table.c_str(), type);
+    if (type != first) field.type = vornFieldTypeDate;
+    if (type != first || !isOwn) field.comparison = ColumnComparison::Differently;
+  }
 }
 
 // Describes a table or view that the system tables do not. A view's columns keep the types of the tables that it shows.
@@ -561,8 +565,7 @@ void describeColumns(Connection& connection, TableSchema& described, UntypedColu
       }
       field.comparison = foreignComparison(field.type, collation);
     }
-    if (shown.size() > 1 && isDateType(field.type) && !showsOnly(connection, results[column], field.type))
-      field.type = vornFieldTypeDate;
+    if (shown.size() > 1 && isDateType(field.type)) uniteDates(connection, shown, field);
     if (field.type == vornFieldTypeString && !columns.integer(4)) {
       field.numericColumnType = toUtf16(declared);
       field.comparison = ColumnComparison::Differently;
