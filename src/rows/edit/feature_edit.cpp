@@ -149,7 +149,10 @@ class WorkingSet {
 bool hasParts(const Ref<ITable>& wholes) {
   const auto wholeClass = query<IObjectClass>(wholes);
   Ref<IEnumRelationshipClass> classes;
-  if (!wholeClass || !hasValue(wholeClass->get_RelationshipClasses(vornRelRoleOrigin, classes.out()))) return false;
+  if (!wholeClass) return false;
+  const HRESULT listed = wholeClass->get_RelationshipClasses(vornRelRoleOrigin, classes.out());
+  if (isUnsupported(listed)) return false;
+  check(listed);
   for (Ref<IRelationshipClass> each; classes && fetched(classes->Next(each.out())) && each;)
     if (ask(*each, &IRelationshipClass::get_IsComposite)) return true;
   return false;
