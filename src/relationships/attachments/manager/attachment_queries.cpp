@@ -92,24 +92,24 @@ Ref<ICursor> searchPage(const KeyField& order, IQueryFilter& filter, int32_t off
   return searchTable(order.table(), paged, VARIANT_TRUE);
 }
 
-// Returns the parents of the matching attachments, or null if there are many attachments.
+// Returns the parents of the matching attachments, or null if there are more than `few` attachments.
 Ref<ICursor> searchParentsOfFew(const AttachmentStorage& storage, const MerivalUtil::AttachmentFilters& filters,
-                                const TimeLimit& limit) {
-  constexpr int32_t kFew = 1000;
+                                int32_t few, const TimeLimit& limit) {
   const KeyField foreignKey = keyFieldAt(storage.relationshipClass(), vornRelRoleDestination);
   KeySearch parents(keyFieldAt(storage.relationshipClass(), vornRelRoleOrigin));
   // In this order, SQLite reads an index that has everything but the data.
-  const Ref<ICursor> rows = searchPage(foreignKey, *filters.attachments, 0, kFew + 1);
+  const Ref<ICursor> rows = searchPage(foreignKey, *filters.attachments, 0, few + 1);
   int32_t count = 0;
   for (Ref<IRow> row; fetchRow(*rows, row); ++count) {
     limit.check();
     parents.add(*row, foreignKey.index());
   }
-  return count > kFew ? nullptr : parents.open(filters.parents.get(), VARIANT_TRUE);
+  return count > few ? nullptr : parents.open(filters.parents.get(), VARIANT_TRUE);
 }
 
 // Returns the first matching attachments in order: at least `count`, or all. Takes the parents in groups, in the order
-// of their ObjectIDs, until they have enough attachments.
+// of their ObjectIDs, until they have enough attachments. If many parents have none, it looks whether there are fewer
+// attachments than such parents, and then goes by the attachments instead.
 std::vector<AttachmentKey> findAttachments(const AttachmentStorage& storage, IStringArray& parentGlobalIds,
                                            const MerivalUtil::AttachmentFilters& filters, int64_t count) {
   const TimeLimit limit;
@@ -129,6 +129,8 @@ std::vector<AttachmentKey> findAttachments(const AttachmentStorage& storage, ISt
   };
   const bool hasGroups = !ask(parentGlobalIds, &IStringArray::get_Count) && takesSqliteClauses(owner);
   std::u16string isLater;  // the condition that leaves out the earlier groups
+  int64_t parentCount = 0;
+  int32_t few = 1000;
   for (int32_t size = std::clamp<int64_t>(count, 1, 1000); hasGroups; size = std::min(2 * size, 100'000)) {
     Ref<IRow> last;
     if (!fetchRow(*searchPage(id, *filters.parents, size - 1, 1), last)) break;
@@ -139,7 +141,11 @@ std::vector<AttachmentKey> findAttachments(const AttachmentStorage& storage, ISt
 
     const bool isFirst = isLater.empty();
     selectParents(isLater = idColumn + u" > " + lastId);
-    if (const Ref<ICursor> parents = isFirst ? searchParentsOfFew(storage, filters, limit) : nullptr) {
+    parentCount += size;
+    const int64_t withoutAttachments = parentCount - std::ssize(found);
+    if (!isFirst && withoutAttachments < 2 * few) continue;
+    few = std::clamp<int64_t>(withoutAttachments, few, INT32_MAX / 2);
+    if (const Ref<ICursor> parents = searchParentsOfFew(storage, filters, few, limit)) {
       addAttachments(parents);
       return found;
     }
