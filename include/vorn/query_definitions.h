@@ -51,6 +51,13 @@ struct IRowKeyLookup : IUnknown {
   virtual HRESULT FindRow(int32_t fieldCount, const int32_t* fields, const VARIANT* values, IRow** row) noexcept = 0;
 };
 
+// Implemented by the tables of OpenQueryTable.
+struct IQueryIDField : IUnknown {
+  static constexpr Guid iid{"7C1E4B0A-52D6-4E0F-9B6B-2F0B7F6C9A35"};
+  // Without ObjectIDs, a filter's FID set then refers to the values of this integer field.
+  virtual HRESULT put_IDField(int32_t field) noexcept = 0;
+};
+
 namespace error {
 // A query name has no workspace or no query, or the query table has not been opened.
 inline constexpr HRESULT QueryNotReady = static_cast<HRESULT>(0x8000000A);

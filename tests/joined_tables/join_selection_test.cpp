@@ -1,4 +1,6 @@
 // Selections of joined tables.
+#include <numeric>
+
 #include <vorn/table_sort.h>
 
 #include "joined_tables/joins.h"
@@ -83,6 +85,15 @@ TEST_P(JoinSelection, SortedRowsSkipThoseDeletedMeanwhile) {
   EXPECT_TRUE(next(rows));
   check(getRow(trees, second)->Delete());
   EXPECT_EQ(oidsOf(rows), Ids{third});
+}
+
+TEST_P(JoinSelection, OfAMillionRowsIsSortedAndPaged) {
+  Ids ids(1'000'001);
+  std::iota(ids.begin(), ids.end(), 1);
+  const auto all = select(joined, {}, vornSelectionOptionNone);
+  check(all->AddList(std::ssize(ids), ids.data()));
+  EXPECT_EQ(found(all, ordered(u"", u"ORDER BY Trees.Height DESC")), (Ids{4, 2, 1}));
+  EXPECT_EQ(found(all, ordered(u"", u"", 1, 1)), Ids{2});
 }
 
 TEST_P(JoinSelection, KeepsOnlyIdsOfManyRows) {

@@ -173,8 +173,9 @@ std::string TableQuery::column(const TableSchema& table, int field) const {
 
 std::string TableQuery::objectId() const {
   if (!result_) return table_ + '.' + kRowId;
-  if (result_->key < 0) throw Failure(error::NoOidField);
-  return column(*result_, result_->key);
+  const int field = result_->key >= 0 ? result_->key : result_->idField;
+  if (field < 0) throw Failure(error::NoOidField);
+  return column(*result_, field);
 }
 
 SqlClause TableQuery::clauseOf(std::u16string_view text) const {
@@ -349,27 +350,30 @@ bool TableQuery::isPageWithoutOrder(std::u16string_view postfix) const {
 // The search steps through the ids, so that its first rows cost no more than the others. If SQLite can find
 // rows by other conditions, it may test these rows against the ids instead, whichever takes less time.
 //
-// The pages of a table are ordered by the ids, so that they fit together whichever way SQLite chooses. Stepping through
-// the ids takes no sorting.
+// The pages of a table, and those of a query among the ids of a set, are ordered by the ids, so that they fit together
+// whichever way SQLite chooses. Stepping through the ids takes no sorting.
 //
 // If there is another order, SQLite gets a list of ids, or it would have to sort the rows even if they are ordered by
-// ObjectID. With other conditions, a subquery finds the ids.
+// ObjectID. With other conditions, a subquery finds the ids. A join never gets a list, because SQLite might look up all
+// ids for each row of another table.
 void TableQuery::addCandidates(const TableSchema& table, bool hasConditions, std::u16string_view postfix) {
   const bool isPage = isPageWithoutOrder(postfix), isOrdered = !isPage && !isBlankClause(postfix);
-  const bool hasWindow = !spatialIndex_.empty(), isQuery = result_ && hasWindow;
+  const bool hasWindow = !spatialIndex_.empty();
   const uint64_t size = !hasWindow ? std::bit_ceil(static_cast<uint64_t>(std::max<int64_t>(idCount_, 1)))
-                        : isQuery  ? kIdsInJoinedWindow
+                        : result_  ? kIdsInJoinedWindow
                                    : kIdsInWindow;
-  const std::string id = isQuery && !idSet_ ? result_->shapeRowId : objectId();
+  const std::string id = result_ && !idSet_ ? result_->shapeRowId : objectId();
   const std::string ids = fmt::format("vorn_ids(?{}, {})", int{kIds}, size);
-  if ((isQuery || table.hasRowNumbers) && !isOrdered) {
-    if (isQuery)
+  const bool isJoin = result_ && idSet_ && result_->key < 0;
+  if (isJoin || ((result_ || table.hasRowNumbers) && !isOrdered)) {
+    if (result_)
       table_ += ", " + ids;  // at the end, because a RIGHT JOIN also returns rows that match nothing before it
     else
       before_ = ids + (hasConditions || hasWindow ? ", " : " CROSS JOIN ");
     addCondition(id + " = vorn$id");
-    stepsThroughPage_ = isPage;
-  } else if (hasConditions && !isQuery) {
+    // Without other conditions, a join could start with any of its tables.
+    isOrderedById_ = !isOrdered && (isPage || (isJoin && !hasConditions && !hasWindow));
+  } else if (hasConditions && !(result_ && hasWindow)) {
     // Without the second SELECT, SQLite would count the depth of the conditions twice, and refuse long ones.
     rest_ = fmt::format(" WHERE {0} IN (SELECT * FROM (SELECT {0} FROM {1}, {2}{3} AND {0} = vorn$id))", id,
                         source_.empty() ? table_ : source_, ids, rest_);
@@ -427,7 +431,7 @@ void TableQuery::readDefinition(const TableSchema& table, IQueryFilterDefinition
     if (distinct_) convertDates(table);
   }
   check(definition->get_PostfixClause(clause.out()));
-  if (stepsThroughPage_ && !result_) rest_ += " ORDER BY vorn$id";
+  if (isOrderedById_ && (!result_ || idSet_)) rest_ += " ORDER BY vorn$id";
   // Otherwise the first rows of a table would depend on the call: SQLite reads only an index if that has all columns
   // that the call needs. With conditions, this order could take a scan of the whole table.
   if (rest_.empty() && !result_ && table.hasRowNumbers && !distinct_ && isPageWithoutOrder(clause.view()))

@@ -56,7 +56,7 @@ class TableQuery {
   std::string select() const;
   std::string selectIds() const;
   std::string from(std::string_view columns) const;  // selects other columns from the same rows
-  void bind(Statement& statement) const { bind(statement, stepsThroughPage_); }
+  void bind(Statement& statement) const { bind(statement, isOrderedById_); }
   int64_t count() const;
   static constexpr int kParameters = 6;  // parameters 1 to kParameters are reserved for the query
 
@@ -112,8 +112,8 @@ class TableQuery {
   mutable IdList comparedNumberList_;
   int32_t limit_ = -1;
   int32_t offset_ = 0;
-  bool stepsThroughPage_ = false;  // steps through the ids, and has a limit or an offset
-  int32_t timeLimit_ = 0;          // see IClauseTimeLimit
+  bool isOrderedById_ = false;  // see addCandidates
+  int32_t timeLimit_ = 0;       // see IClauseTimeLimit
 };
 
 // Accepts only DISTINCT, ALL and a blank clause. Throws InvalidSql.

@@ -57,6 +57,7 @@ QueryResult::QueryResult(Workspace& workspace, std::u16string_view name, const Q
 
 QuerySchema QueryResult::describe(const QuerySchema* earlier) const {
   QuerySchema schema = describeQuery(connection(), workspace_->domains(), text_, earlier);
+  if (earlier && earlier->idField >= 0) schema.idField = schema.find(earlier->fields[earlier->idField].name);
   if (!description_ || schema.shape < 0 || schema.geometryType != vornGeometryAny) return schema;
   const vornGeometryType type = ask(*description_, &ISqlQueryDescription::get_ShapeType);
   if (type == vornGeometryNull) return schema;
@@ -141,6 +142,15 @@ HRESULT QueryResult::FindRow(int32_t fieldCount, const int32_t* fields, const VA
     Ref<IRow> found = lookup_->find(values);
     if (!found) throw Failure(error::RowNotFound, name_);
     return found;
+  });
+}
+
+HRESULT QueryResult::put_IDField(int32_t field) noexcept {
+  return attempt<IQueryIDField>([&] {
+    QuerySchema schema = *currentSchema();
+    if (field < 0 || field >= std::ssize(schema.fields)) throw Failure(E_INVALIDARG);
+    schema.idField = field;
+    schema_ = std::make_shared<const QuerySchema>(std::move(schema));
   });
 }
 

@@ -26,8 +26,8 @@ namespace vorn::storage {
 class QueryResult final
     : public Implements<QueryResult, Also<IClass, ITable>, ReadOnlyTable<>, Also<IObjectClass, IFeatureClass>,
                         When<FeatureClassOfTable>, DatasetDefaults<>, When<IGeoDataset>, When<IFeatureClassImpl>,
-                        IClassFieldIndexes, IVirtualTableImpl, IRowKeyLookup, IQueryClassAlias, IForeignColumns,
-                        ITableWriteCounts> {
+                        IClassFieldIndexes, IVirtualTableImpl, IRowKeyLookup, IQueryIDField, IQueryClassAlias,
+                        IForeignColumns, ITableWriteCounts> {
  public:
   static constexpr ClassInfo about{.name = u"QueryResult"};
 
@@ -94,11 +94,14 @@ class QueryResult final
   HRESULT OnShapeWritten(const WKSEnvelope*) noexcept override { return refuse<ITable>(error::NotSupported); }
   HRESULT FindTransformation(ISpatialReference*, ISpatialReference*, int32_t* direction, IUnknown** transformation,
                              int32_t* kind) noexcept override;
-  HRESULT get_EvaluatesFIDSet(VARIANT_BOOL* evaluates) noexcept override { return get_HasOID(evaluates); }
+  HRESULT get_EvaluatesFIDSet(VARIANT_BOOL* evaluates) noexcept override {
+    return answer(evaluates, schema_->key >= 0 || schema_->idField >= 0);
+  }
   HRESULT GetComparison(int32_t field, ColumnComparison* comparison) noexcept override {
     return produce<ITable>(comparison, [&] { return schema_->comparisonOf(field); });
   }
   HRESULT FindRow(int32_t fieldCount, const int32_t* fields, const VARIANT* values, IRow** row) noexcept override;
+  HRESULT put_IDField(int32_t field) noexcept override;
   // Counts all changes of the workspace, since any of its tables may be part of the query.
   HRESULT get_WriteCounts(TableWriteCounts* counts) noexcept override;
 

@@ -38,6 +38,7 @@ struct QuerySchema : TableSchema {
   std::vector<TypeOfDates> typesOfDates;  // of the tables that `with` reads
   std::string condition;                  // empty if there is none
   bool hasQualifiedNames = false;
+  int idField = -1;       // the field that FID sets refer to if there is no key; see IQueryIDField
   int32_t timeLimit = 0;  // of the query; see IClauseTimeLimit
 
   // Set if searches can use the spatial index of the shape field's table.

@@ -106,7 +106,7 @@ ResultSearch::ResultSearch(const OpenQuery& open, IQueryFilter* given) : filter(
   const Ref<IFIDSet> ids = selections::idSetOfFilter(*filter);  // the caller may change its own while rows are read
   addFields(open, clause.get(), *filter);
   if (open.hasNumbers()) requireNoOrderByIds(open, *filter);
-  if (!ids && !clause) return;
+  if (!clause && (!ids || open.findsIds)) return;
   // The condition on a few ids is exact if they are the values of a field.
   const bool isExact = !clause && !open.hasNumbers() && ask(*ids, &IFIDSet::Count) <= open.ids->mostInCondition();
   if (!isExact && limitsRows(given))

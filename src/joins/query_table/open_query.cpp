@@ -293,6 +293,9 @@ OpenQuery openQuery(std::u16string_view name, IQueryName2& queryName) {
   } else if (keyFields.size() == 1 && canBeId(keyFields.front().type())) {
     open.oidField = keyFields.front().name();
     open.ids = KeyIds(keyFields.front());
+    const auto idField = query<IQueryIDField>(open.result);
+    open.findsIds = idField != nullptr;
+    if (idField) check(idField->put_IDField(keyFields.front().index()));
   } else if (!keyFields.empty()) {
     open.ids = KeyIds::numbered(*open.result, std::move(keyFields));
   }

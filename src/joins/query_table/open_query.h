@@ -21,7 +21,8 @@ struct OpenQuery {
   // The rows have ObjectIDs if there is an ObjectID field. They are those of the result, unless `ids` is set.
   std::u16string oidField;
   std::optional<KeyIds> ids;
-  bool isCopy = false;  // the result is a scratch table, which belongs to the query table
+  bool findsIds = false;  // whether the result evaluates FID sets of `ids`
+  bool isCopy = false;    // the result is a scratch table, which belongs to the query table
 
   bool hasNumbers() const noexcept { return ids && ids->areNumbers(); }
 };

@@ -102,7 +102,7 @@ HRESULT QueryTable::get_LengthFieldIndex(int32_t* index) noexcept {
 
 // A set of numbers is evaluated in one pass over the query, whereas each where clause on them needs a pass of its own.
 HRESULT QueryTable::get_EvaluatesFIDSet(VARIANT_BOOL* evaluates) noexcept {
-  if (open_.ids) return answer(evaluates, open_.hasNumbers());
+  if (open_.ids) return answer(evaluates, open_.findsIds || open_.hasNumbers());
   const auto result = query<IVirtualTableImpl>(open_.result);
   return result ? result->get_EvaluatesFIDSet(evaluates) : answer(evaluates, false);
 }
