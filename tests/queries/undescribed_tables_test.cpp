@@ -310,11 +310,14 @@ TEST_F(UndescribedTables, AViewThatUnitesTablesShowsTheValuesOfAll) {
   execute(u"INSERT INTO Days VALUES ('2024-05-31')");
   execute(u"CREATE TABLE Times (At DATE)");
   execute(u"INSERT INTO Times VALUES ('2024-05-30T10:00:00')");
+  execute(u"CREATE TABLE Sizes (Size DOUBLE)");
+  execute(u"INSERT INTO Sizes VALUES (0.5)");
   for (const auto& [sql, rows] :
        {std::pair{u"SELECT Shape FROM Earlier UNION ALL SELECT Shape FROM Towns WHERE Land = 1", "shape;shape"},
         std::pair{u"SELECT Day FROM Days UNION ALL SELECT At FROM Times", "2024-05-31;2024-05-30 10:00:00"},
         std::pair{u"SELECT At FROM Times UNION ALL SELECT Day FROM Days", "2024-05-30 10:00:00;2024-05-31"},
         std::pair{u"SELECT 'none' AS Day UNION ALL SELECT Day FROM Days", "none;2024-05-31"},
+        std::pair{u"SELECT Land FROM Towns WHERE Land = 1 UNION ALL SELECT Size FROM Sizes", "1;0.5"},
         std::pair{u"SELECT NULL AS Land UNION ALL SELECT Land FROM Towns WHERE Land = 1", "null;1"},
         std::pair{u"SELECT NULL AS Name UNION ALL SELECT Name FROM Towns WHERE Land = 1", "null;Elm"},
         std::pair{u"SELECT NULL AS Shape UNION ALL SELECT Shape FROM Towns WHERE Land = 1", "null;shape"},

@@ -46,17 +46,6 @@ vornFieldType widened(vornFieldType type, sqlite3_stmt* row, int column) {
   return *std::max(width(type), width(narrowestType(row, column)));
 }
 
-// Returns the type of a field that holds the values of two, or nothing if that depends on the values.
-std::optional<vornFieldType> commonType(vornFieldType a, vornFieldType b) {
-  constexpr vornFieldType kByWidth[] = {vornFieldTypeSmallInteger, vornFieldTypeInteger, vornFieldTypeBigInteger,
-                                        vornFieldTypeSingle, vornFieldTypeDouble};
-  if (a == b) return a;
-  if (std::max(a, b) == vornFieldTypeDateOnly && std::min(a, b) == vornFieldTypeDate) return vornFieldTypeDate;
-  const auto* const wider = std::max(std::ranges::find(kByWidth, a), std::ranges::find(kByWidth, b));
-  if (wider == std::end(kByWidth)) return {};
-  return *wider == vornFieldTypeSingle ? vornFieldTypeDouble : *wider;
-}
-
 // Returns the reference with the finer grid if both have the same coordinate system, otherwise null.
 Ref<ISpatialReference> commonReference(const Ref<ISpatialReference>& a, const Ref<ISpatialReference>& b) {
   VARIANT_BOOL matches = VARIANT_FALSE;

@@ -491,18 +491,23 @@ std::string commonDeclaredType(Connection& connection, const std::set<StoredColu
   return common;
 }
 
-// Describes the dates of a view's column that unites these. SQL can compare them as they are stored only if the engine
-// has written all of them, for fields of the same type.
-void uniteDates(Connection& connection, const std::set<StoredColumn>& united, FieldSchema& field) {
+// Lets the field of a view's column that unites these hold the numbers or dates of all. SQL can compare dates as they
+// are stored only if the engine has written all of them, for fields of the same type.
+void uniteTypes(Connection& connection, const std::set<StoredColumn>& united, FieldSchema& field) {
   const vornFieldType first = field.type;
   for (const StoredColumn& each : united) {
     const bool isOwn = isOwnTable(connection, toUtf16(each.table));
     const std::string_view declared = declaredType(connection, each);
     vornFieldType type = typeOf(declared);
-    if (!isOwn && isDateType(type) && !declared.ends_with(" TEXT"))
-      type = *typeOfDates(connection, each.column.c_str(), each.table.c_str(), type);
-    if (type != first) field.type = vornFieldTypeDate;
-    if (type != first || !isOwn) field.comparison = ColumnComparison::Differently;
+    if (!isOwn && !declared.ends_with(" TEXT"))
+      type = isDateType(type) ? *typeOfDates(connection, each.column.c_str(), each.table.c_str(), type)
+                              : foreignType(type);
+    if (!isDateType(first)) {
+      field.type = commonType(field.type, type).value_or(field.type);
+    } else if (type != first || !isOwn) {
+      if (type != first) field.type = vornFieldTypeDate;
+      field.comparison = ColumnComparison::Differently;
+    }
   }
 }
 
@@ -565,7 +570,7 @@ void describeColumns(Connection& connection, TableSchema& described, UntypedColu
       }
       field.comparison = foreignComparison(field.type, collation);
     }
-    if (shown.size() > 1 && isDateType(field.type)) uniteDates(connection, shown, field);
+    if (shown.size() > 1) uniteTypes(connection, shown, field);
     if (field.type == vornFieldTypeString && !columns.integer(4)) {
       field.numericColumnType = toUtf16(declared);
       field.comparison = ColumnComparison::Differently;
@@ -654,6 +659,16 @@ int TableSchema::find(std::u16string_view field) const noexcept {
 ColumnComparison TableSchema::comparisonOf(int32_t field) const {
   if (field < 0 || field >= std::ssize(fields)) throw Failure(E_INVALIDARG);
   return fields[field].comparison;
+}
+
+std::optional<vornFieldType> commonType(vornFieldType a, vornFieldType b) {
+  constexpr vornFieldType kByWidth[] = {vornFieldTypeSmallInteger, vornFieldTypeInteger, vornFieldTypeBigInteger,
+                                        vornFieldTypeSingle, vornFieldTypeDouble};
+  if (a == b) return a;
+  if (std::max(a, b) == vornFieldTypeDateOnly && std::min(a, b) == vornFieldTypeDate) return vornFieldTypeDate;
+  const auto* const wider = std::max(std::ranges::find(kByWidth, a), std::ranges::find(kByWidth, b));
+  if (wider == std::end(kByWidth)) return {};
+  return *wider == vornFieldTypeSingle ? vornFieldTypeDouble : *wider;
 }
 
 int TableSchema::findType(vornFieldType type) const noexcept {

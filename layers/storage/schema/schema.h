@@ -129,6 +129,9 @@ struct TableSchema {
   void locateFields();
 };
 
+// Returns the type of a field that holds the values of two, or nothing if that depends on the values.
+std::optional<vornFieldType> commonType(vornFieldType a, vornFieldType b);
+
 // Quotes any name as an SQL identifier.
 std::string quotedName(std::u16string_view name);
 
