@@ -18,7 +18,8 @@ bool isCompoundOperator(const SqlToken& token) {
   return token.isWord(u"UNION") || token.isWord(u"INTERSECT") || token.isWord(u"EXCEPT");
 }
 
-// SQLite names a column without an alias after its SQL, so its name may contain this.
+// Replaces NULL as an item, so that SQLite names the stub for it. A column without an alias is named after its SQL, and
+// so its name may contain this.
 constexpr std::string_view kNull = "(SELECT n FROM vorn$null)";
 
 // Whether an item of a select list may follow.
@@ -26,7 +27,7 @@ bool precedesItem(const SqlToken& token) {
   return token.isWord(u"SELECT") || token.isWord(u"ALL") || token.isWord(u"DISTINCT") || token.isSymbol(u',');
 }
 
-// Whether SQLite may name too few columns for this SQL: it has a compound SELECT, or shows NULL.
+// Whether a view with this SQL may show several stored columns in one of its own, or NULL.
 bool needsStub(std::span<const SqlToken> tokens) {
   for (size_t i = 0; i < tokens.size(); ++i)
     if (isCompoundOperator(tokens[i]) || (i && tokens[i].isWord(u"NULL") && precedesItem(tokens[i - 1]))) return true;

@@ -29,7 +29,8 @@ struct ResultColumn {
 // the first part of each compound SELECT is prepared alone and then with each other part, and the whole is replaced by
 // a stub. So the cost grows with the number of the parts, also if subqueries and views have several.
 //
-// A stub is a common table expression that reads only itself. SQLite names its columns as if they were stored.
+// A stub is a common table expression that reads only itself. SQLite names its columns as if they were stored. NULL has
+// one too, which tells it from other expressions.
 class CompoundSelects {
  public:
   // The schema of the database must not change while this object exists.
