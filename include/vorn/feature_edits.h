@@ -5,7 +5,7 @@
 //
 // - The feature that is called need not be in the set. The edited features are removed from the set; other rows stay.
 // - If the line or point has a coordinate system, the shapes move or turn in that system. Otherwise each shape's own
-//   system is used.
+//   system is used, and the parts of a composite feature follow in the system of its shape.
 // - The edit starts from the stored rows, whatever others have written since the row objects were read. Unsaved values
 //   are stored with it. It fails with E_FAIL if a row object has an unsaved shape and its stored shape was changed by
 //   others. Splits have the same rules.

@@ -72,6 +72,14 @@ TEST(QueryAttachmentsTest, PagesAreCompleteIfMostParentsHaveNoAttachments) {
   }
 }
 
+TEST(QueryAttachmentsTest, AnAttachmentIsListedOnceIfParentsShareAGlobalId) {
+  const Trees trees(Keys::GlobalIds);
+  trees.run(u"INSERT INTO Trees (Kind, Uid) SELECT Kind, Uid FROM Trees WHERE ID = 1");
+  trees.manager.add(1, newFile(u"a"));
+  trees.manager.add(3, newFile(u"b"));
+  EXPECT_EQ(namesOf(trees.manager.query({.count = 3})), (Names{"a", "b"}));
+}
+
 TEST(QueryAttachmentsTest, EveryConditionNarrowsTheResult) {
   const Album album(Keys::GlobalIds);
   const auto all = album.manager.query({});

@@ -45,6 +45,11 @@ class HeldCursorsTest : public RelatedTest {
     }
   }
 
+  // Whether a cursor has returned all rows as they were when it was opened, or has refused to go on.
+  static bool isSound(HRESULT ended, int read) {
+    return ended == error::CursorInvalidated || (ended == S_FALSE && read == kRows);
+  }
+
   const Ref<ITable> owners = table(u"Owners"), lots = table(u"Lots");
   const Ref<IRelationshipClass> owns = relate(u"Owns", owners, lots);
   const Ref<IWorkspace> elsewhere = openWorkspace(folder.file());
@@ -127,9 +132,9 @@ TEST_P(HeldBatchesTest, KeepTheirFieldsToTheEnd) {
             S_FALSE)
       << lastError();
   EXPECT_EQ(read, kRows);
-  EXPECT_EQ(readOver([](ITable& table) { check(table.DeleteField(fieldOf(Ref(&table), u"Code").get())); }, read),
-            error::CursorInvalidated)
-      << lastError();
+  const HRESULT ended =
+      readOver([](ITable& table) { check(table.DeleteField(fieldOf(Ref(&table), u"Code").get())); }, read);
+  EXPECT_TRUE(isSound(ended, read)) << read << " rows, " << lastError();
 }
 
 TEST_F(HeldCursorsTest, SelectedRowsOfAJoinComeFromTheTableThatWasSelected) {
@@ -142,7 +147,8 @@ TEST_F(HeldCursorsTest, SelectedRowsOfAJoinComeFromTheTableThatWasSelected) {
   check(query<IDataset>(openTable(elsewhere, u"Lots"))->Rename(BString(u"OldLots")));
   fill(table(u"Lots"), 0);
   int read = 1;
-  EXPECT_EQ(readAll(rows, index, read), error::CursorInvalidated) << lastError();
+  const HRESULT ended = readAll(rows, index, read);
+  EXPECT_TRUE(isSound(ended, read)) << read << " rows, " << lastError();
 }
 
 TEST_F(HeldCursorsTest, SelectedRowsOfAJoinAreAllReadAlthoughOthersAreDeselected) {

@@ -330,6 +330,9 @@ TEST_F(UndescribedTables, AViewThatUnitesTablesShowsTheValuesOfAll) {
     EXPECT_EQ(rowsOf(evaluate({u"United"})), rows);
     execute(u"DROP VIEW United");
   }
+  newTable(workspace, u"Codes", newFields({newField(u"Code", vornFieldTypeString, 3)}));
+  execute(u"CREATE VIEW Labels AS SELECT Code FROM Codes UNION ALL SELECT Name FROM Towns");
+  EXPECT_EQ(ask(*fieldOf(openTable(workspace, u"Labels"), u"Code"), &IField::get_Length), 0) << "names may be longer";
 }
 
 // As of one table for each month. A cost that grew with the square of their number would be some ten seconds.

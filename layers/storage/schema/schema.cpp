@@ -575,8 +575,10 @@ void describeColumns(Connection& connection, TableSchema& described, UntypedColu
       field.numericColumnType = toUtf16(declared);
       field.comparison = ColumnComparison::Differently;
     }
-    // SQLite does not enforce the length that another program has declared.
-    const bool isLimited = field.type != vornFieldTypeString || isOwn;
+    // SQLite does not enforce the length that another program has declared, and a view may unite columns of different
+    // lengths.
+    const bool isLimited =
+        field.type != vornFieldTypeString || (isOwn && commonDeclaredType(connection, shown) == declared);
     if (const size_t length = declared.find('('); isLimited && length != std::string_view::npos)
       field.length = std::atoi(declared.data() + length + 1);
     field.name = columns.text(0);

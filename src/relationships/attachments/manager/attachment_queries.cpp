@@ -60,18 +60,19 @@ class TimeLimit {
 // The id of an attachment's parent, and then its own. Attachments are returned in this order.
 using AttachmentKey = std::pair<int64_t, int64_t>;
 
-// Appends the matching attachments of these parents in order.
+using ParentIds = std::unordered_map<RelationKey, int64_t, RelationKey::Hash>;
+
+// Appends the matching attachments of these parents in order. If parents share a key, such as a copied GlobalID, the
+// first one has the attachments. `parentIds` holds the parents of all calls.
 void addAttachmentsOf(ICursor& parents, const AttachmentStorage& storage, IQueryFilter& filter, const TimeLimit& limit,
-                      std::vector<AttachmentKey>& found) {
+                      ParentIds& parentIds, std::vector<AttachmentKey>& found) {
   const KeyField primaryKey = keyFieldAt(storage.relationshipClass(), vornRelRoleOrigin);
   const KeyField foreignKey = keyFieldAt(storage.relationshipClass(), vornRelRoleDestination);
-  std::unordered_map<RelationKey, int64_t, RelationKey::Hash> parentIds;
   KeySearch attachments(foreignKey);
   for (Ref<IRow> parent; fetchRow(parents, parent);) {
     limit.check();
     const auto key = foreignKey.keyOf(*parent, primaryKey.indexIn(*parent));
-    attachments.add(key);
-    if (key) parentIds.emplace(*key, ask(*parent, &IRow::get_OID));
+    if (key && parentIds.emplace(*key, ask(*parent, &IRow::get_OID)).second) attachments.add(key);
   }
 
   const ptrdiff_t first = std::ssize(found);
@@ -116,8 +117,9 @@ std::vector<AttachmentKey> findAttachments(const AttachmentStorage& storage, ISt
   for (const auto& filter : {filters.parents, filters.attachments})
     limitTime(filter.get(), std::chrono::milliseconds(kMostTime).count());
   std::vector<AttachmentKey> found;
+  ParentIds parentIds;
   const auto addAttachments = [&](const Ref<ICursor>& parents) {
-    addAttachmentsOf(*parents, storage, *filters.attachments, limit, found);
+    addAttachmentsOf(*parents, storage, *filters.attachments, limit, parentIds, found);
   };
 
   ITable& owner = storage.owner();
