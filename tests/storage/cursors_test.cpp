@@ -143,16 +143,18 @@ TEST_P(CursorTest, RowsHoldOnlyTheRequestedFields) {
 // For some of these calls, SQLite could read the index alone, in its order.
 TEST_P(CursorTest, EveryCallFindsTheSameFirstRows) {
   const auto transactions = query<ITransactions>(workspace);
-  ASSERT_EQ(execute(u"CREATE INDEX SquaresByName ON Squares (Name)"), S_OK) << lastError();
-  for (const auto& first : {ordered(u"", u"", 0, 3), ordered(u"", u"LIMIT 3")}) {
+  ASSERT_EQ(execute(u"CREATE INDEX SquaresByNameAndSize ON Squares (Name, Size)"), S_OK) << lastError();
+  for (const auto& first : {ordered(u"", u"", 0, 3), ordered(u"", u"LIMIT 3"), ordered(u"Size >= 0", u"", 0, 3),
+                            ordered(u"", u"ORDER BY Size < 0 LIMIT 3"), ordered(u"Size < 0", u"LIMIT 3")}) {
     ASSERT_EQ(transactions->StartTransaction(), S_OK);
-    EXPECT_EQ(oidsOf(search(squares, first)), (Oids{1, 2, 3}));
+    const Oids found = oidsOf(search(squares, first));
     EXPECT_EQ(squares->UpdateSearchedRows(first.get(), newBuffer(squares, {{}, {}, {}, 77}).get()), S_OK);
-    EXPECT_EQ(oidsOf(search(squares, where(u"Size = 77"))), (Oids{1, 2, 3}));
+    EXPECT_EQ(oidsOf(search(squares, ordered(u"Size = 77", u"ORDER BY OBJECTID"))), found);
     EXPECT_EQ(squares->DeleteSearchedRows(first.get()), S_OK) << lastError();
-    EXPECT_EQ(oidsOf(search(squares)), (Oids{4, 5, 6, 7, 8, 9, 10}));
+    EXPECT_EQ(count(squares, where(u"Size = 77")), 0);
+    EXPECT_EQ(count(squares), 10 - std::ssize(found));
     EXPECT_EQ(first->put_SubFields(BString(u"Name")), S_OK);
-    EXPECT_EQ(view(valueOf(next(search(squares, first)), 2).bstrVal), u"d");
+    EXPECT_EQ(count(squares, first), found.empty() ? 0 : 3);
     ASSERT_EQ(transactions->AbortTransaction(), S_OK);
   }
 }

@@ -3,6 +3,8 @@
 #include <optional>
 
 #include "core/tables/changed_shape.h"
+#include "core/tables/filters.h"
+#include "core/tables/searches.h"
 #include "storage/relationships/cascade.h"
 #include "storage/relationships/related_notifier.h"
 #include "storage/rows/row_maker.h"
@@ -98,6 +100,18 @@ HRESULT TableRows::UpdateSearchedRows(IQueryFilter* filter, IRowBuffer* buffer) 
   });
 }
 
+// Which rows come first may depend on the columns that SQLite reads. So the search itself finds them.
+Ref<IQueryFilter> TableRows::filterForChange(IQueryFilter* filter) {
+  if (!limitsRows(filter)) return Ref(filter);
+  const TableQuery rows(*schema(), filter, connection());
+  if (!rows.findsRows()) return Ref(filter);
+  std::vector<int64_t> ids;
+  Statement found = connection().prepare(rows.select());
+  rows.bind(found);
+  while (found.step()) ids.push_back(found.integer(rows.idColumn()));
+  return newFilter({}, {}, selections::idSetOf(ids).get());
+}
+
 Ref<IRow> TableRows::findStoredRow(int64_t id) {
   Ref<IRow> row;
   if (const HRESULT read = getStoredWholeRow(id, row.out()); read != error::RowNotFound) check(read);
@@ -106,10 +120,10 @@ Ref<IRow> TableRows::findStoredRow(int64_t id) {
 
 std::vector<int64_t> TableRows::updateRows(IQueryFilter* filter, IRowBuffer& buffer) {
   auto& tools = table().writeTools();
-  const TableQuery rows(*schema(), filter, connection());
   RelatedNotifier related(table());
   std::optional<Connection::Change> change;
-  if (related.hasTargets()) change.emplace(connection());
+  if (related.hasTargets() || limitsRows(filter)) change.emplace(connection());
+  const TableQuery rows(*schema(), filterForChange(filter).get(), connection());
   const bool notifies = related.hasTargets() || (schema()->key >= 0 && table().hasSinks<IObjectClassEvents>());
   auto ids = notifies ? storedIdsOf(rows) : std::vector<int64_t>();
   tools.values.read(buffer);
@@ -118,8 +132,7 @@ std::vector<int64_t> TableRows::updateRows(IQueryFilter* filter, IRowBuffer& buf
     for (const int64_t id : ids) shapesBefore.push_back(ask(*query<IFeature>(findStoredRow(id)), &IFeature::get_Shape));
   connection().beforeWrite();
   tools.writer.updateAll(tools.values, rows);
-  if (!related.hasTargets()) return ids;
-  for (size_t next = 0; next < ids.size();) {
+  for (size_t next = 0; related.hasTargets() && next < ids.size();) {
     std::vector<Ref<IRow>> held;
     std::vector<IRow*> changed;
     for (; next < ids.size() && held.size() < kRowsInBatch; ++next) {
@@ -132,7 +145,7 @@ std::vector<int64_t> TableRows::updateRows(IQueryFilter* filter, IRowBuffer& buf
     }
     related.changed(changed);
   }
-  change->commit();
+  if (change) change->commit();
   return ids;
 }
 
@@ -140,7 +153,7 @@ HRESULT TableRows::DeleteSearchedRows(IQueryFilter* filter) noexcept {
   return attempt<ITable>([&] {
     Connection::Change change(connection());  // keeps other connections from changing which rows match or depend
     RowWriter& writer = table().writeTools().writer;
-    const TableQuery rows(*schema(), filter, connection());
+    const TableQuery rows(*schema(), filterForChange(filter).get(), connection());
     if (!DeletionEvents::areWanted(table()) && !Cascade::isNeeded(table()) && !writer.mayLeaveOutRows()) {
       writer.removeAll(rows);
       return change.commit();

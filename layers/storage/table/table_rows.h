@@ -37,6 +37,8 @@ class TableRows : public TableEntry<TableRows, ITable, TableCursors> {
   ReadTools& readTools();
   Ref<IRow> newRow();
   std::vector<int64_t> storedIdsOf(const TableQuery& rows);
+  // Returns a filter for exactly the rows that a search with this one returns.
+  Ref<IQueryFilter> filterForChange(IQueryFilter* filter);
   Ref<IRow> findStoredRow(int64_t id);  // null if there is none
   // Returns the rows for which listeners are to be notified.
   std::vector<int64_t> updateRows(IQueryFilter* filter, IRowBuffer& buffer);
