@@ -54,7 +54,7 @@ struct IRowKeyLookup : IUnknown {
 // Implemented by the tables of OpenQueryTable.
 struct IQueryIDField : IUnknown {
   static constexpr Guid iid{"7C1E4B0A-52D6-4E0F-9B6B-2F0B7F6C9A35"};
-  // Without ObjectIDs, a filter's FID set then refers to the values of this integer field.
+  // Sets the integer field whose values a filter's FID set lists. Has no effect if the table has ObjectIDs.
   virtual HRESULT put_IDField(int32_t field) noexcept = 0;
 };
 

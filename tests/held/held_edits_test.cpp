@@ -114,11 +114,12 @@ TEST_P(HeldEditsTest, PartsFollowFromTheStoredPlaceOfTheirOrigin) {
 TEST_P(HeldEditsTest, APartThatIsUpdatedWithItsOriginDoesNotFollowIt) {
   const auto arms = features(u"Arms", vornGeometryPoint);
   relate(u"Carries", arms, arms, {.isComposite = true, .notification = vornRelNotificationForward});
-  place(arms, point(0, 0));
+  constexpr int32_t kUpdated = 1100;  // more than one batch of rows
+  for (int i = 1; i < kUpdated; ++i) place(arms, point(0, 0));
   for (const double x : {1, 2}) place(arms, point(x, 0), 1);
   const auto buffer = newBuffer(arms, {{}, {}, {}, {}, {}, point(10, 0)});
-  ASSERT_EQ(arms->UpdateSearchedRows(among({1, 2}).get(), buffer.get()), S_OK) << lastError();
-  for (const auto& [id, x] : {std::pair(1, 10), std::pair(2, 10), std::pair(3, 12)})
+  ASSERT_EQ(arms->UpdateSearchedRows(where(u"OBJECTID <= 1100").get(), buffer.get()), S_OK) << lastError();
+  for (const auto& [id, x] : {std::pair(1, 10), std::pair(kUpdated, 10), std::pair(kUpdated + 1, 12)})
     EXPECT_EQ(pointsOf(shapeOf(getRow(arms, id)))[0].X, x) << id;
 }
 

@@ -335,8 +335,8 @@ TEST_F(UndescribedTables, AViewThatUnitesTablesShowsTheValuesOfAll) {
   EXPECT_EQ(ask(*fieldOf(openTable(workspace, u"Labels"), u"Code"), &IField::get_Length), 0) << "names may be longer";
 }
 
-// As of one table for each month. A cost that grew with the square of their number would be some ten seconds.
-TEST_F(UndescribedTables, AViewThatUnitesManyWideTablesIsDescribedQuickly) {
+// As of one table for each month.
+TEST_F(UndescribedTables, TheTimeToDescribeAViewGrowsWithTheTablesThatItUnites) {
   std::u16string columns, definitions;
   for (int i = 0; i < 50; ++i) {
     const std::u16string name = u'c' + toUtf16(std::to_string(i));
@@ -344,13 +344,19 @@ TEST_F(UndescribedTables, AViewThatUnitesManyWideTablesIsDescribedQuickly) {
     definitions += (i ? u", " : u"") + name + u" TEXT";
   }
   execute((u"CREATE TABLE May (" + definitions + u')').c_str());
-  std::u16string view = u"CREATE VIEW Months AS SELECT " + columns + u" FROM May";
-  for (int i = 1; i < 400; ++i) view += u" UNION ALL SELECT " + columns + u" FROM May";
-  execute(view.c_str());
-  const std::clock_t start = std::clock();
-  EXPECT_EQ(count(openTable(workspace, u"Months")), 0);
-  EXPECT_EQ(rowsOf(evaluate({u"Months"})), "");
-  EXPECT_LT(std::clock() - start, 3 * CLOCKS_PER_SEC);
+  const auto timeFor = [&](int tables) {
+    std::u16string view = u"CREATE VIEW Months AS SELECT " + columns + u" FROM May";
+    for (int i = 1; i < tables; ++i) view += u" UNION ALL SELECT " + columns + u" FROM May";
+    execute(view.c_str());
+    const std::clock_t start = std::clock();
+    EXPECT_EQ(count(openTable(workspace, u"Months")), 0);
+    EXPECT_EQ(rowsOf(evaluate({u"Months"})), "");
+    const std::clock_t end = std::clock();
+    execute(u"DROP VIEW Months");
+    return end - start;
+  };
+  const std::clock_t few = timeFor(100);
+  EXPECT_LT(timeFor(400), 10 * few) << "with the square of their number, it would be 16 times";
 }
 
 TEST_F(UndescribedTables, ColumnsWithoutATypeHaveThatOfTheirValues) {

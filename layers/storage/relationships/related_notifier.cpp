@@ -1,5 +1,7 @@
 #include "storage/relationships/related_notifier.h"
 
+#include <algorithm>
+#include <cstdint>
 #include <set>
 #include <tuple>
 
@@ -73,6 +75,12 @@ Ref<ICursor> searchNotified(IRelationshipClass& relationshipClass, const NotifyR
 
 // Inside a round, even rows without targets must be recorded as written.
 bool RelatedNotifier::isIdle() const noexcept { return !hasTargets() && !NotificationRound::isRunning(); }
+
+size_t RelatedNotifier::rowsInBatch() const noexcept {
+  const bool isOfOwnClass =
+      hasTargets() && std::ranges::count(rules_->onChange, table_.schema()->id, &NotifyRule::notifiedClass);
+  return isOfOwnClass ? SIZE_MAX : 1000;
+}
 
 void RelatedNotifier::beforeWrite(IRow& row) {
   const auto feature = hasTargets() ? query<IReplacedShape>(&row) : nullptr;

@@ -36,7 +36,7 @@ class CompoundSelects {
   // The schema of the database must not change while this object exists.
   explicit CompoundSelects(Connection& connection) : connection_(connection) {}
 
-  // Describes the columns of a prepared SELECT. `inViews` may be false only if areRead was for each view that it reads.
+  // Describes the columns of a prepared SELECT. Pass false for `inViews` only if areRead is false for all its views.
   std::vector<ResultColumn> describe(const Statement& rows, std::u16string_view select, bool inViews);
   // Whether such a query has read a compound SELECT, or a view that shows NULL.
   bool areRead() const noexcept { return shown_.size() > 1; }

@@ -471,11 +471,11 @@ TypeOfDates typeOfDates(Connection& connection, const char* column, const char* 
 }
 
 // Returns the declared type of a stored column, or an empty string for an expression.
-std::string_view declaredType(Connection& connection, const StoredColumn& column) {
+std::string_view declaredType(Connection& connection, const StoredColumn& column, int* isKey = nullptr) {
   const char* type = nullptr;
   if (!column.table.empty())
     sqlite3_table_column_metadata(connection.get(), "main", column.table.c_str(), column.column.c_str(), &type, nullptr,
-                                  nullptr, nullptr, nullptr);
+                                  nullptr, isKey, nullptr);
   return type ? type : "";
 }
 
@@ -497,8 +497,9 @@ void uniteTypes(Connection& connection, const std::set<StoredColumn>& united, Fi
   const vornFieldType first = field.type;
   for (const StoredColumn& each : united) {
     const bool isOwn = isOwnTable(connection, toUtf16(each.table));
-    const std::string_view declared = declaredType(connection, each);
-    vornFieldType type = typeOf(declared);
+    int isKey = 0;
+    const std::string_view declared = declaredType(connection, each, &isKey);
+    vornFieldType type = isOwn && isKey ? vornFieldTypeBigInteger : typeOf(declared);
     if (!isOwn && !declared.ends_with(" TEXT"))
       type = isDateType(type) ? *typeOfDates(connection, each.column.c_str(), each.table.c_str(), type)
                               : foreignType(type);

@@ -135,7 +135,7 @@ std::vector<int64_t> TableRows::updateRows(IQueryFilter* filter, IRowBuffer& buf
   for (size_t next = 0; related.hasTargets() && next < ids.size();) {
     std::vector<Ref<IRow>> held;
     std::vector<IRow*> changed;
-    for (; next < ids.size() && held.size() < kRowsInBatch; ++next) {
+    for (; next < ids.size() && held.size() < related.rowsInBatch(); ++next) {
       Ref<IRow> row = findStoredRow(ids[next]);
       if (!row) continue;
       const auto feature = shapesBefore.empty() ? nullptr : query<IReplacedShape>(row);

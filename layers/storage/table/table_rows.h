@@ -23,9 +23,6 @@ class TableRows : public TableEntry<TableRows, ITable, TableCursors> {
   HRESULT getStoredWholeRow(int64_t oid, IRow** row) noexcept;
 
  protected:
-  // How many changed rows are held in memory, so that their related objects are notified together.
-  static constexpr size_t kRowsInBatch = 1000;
-
   TableRows();
   ~TableRows();
 

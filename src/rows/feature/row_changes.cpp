@@ -54,7 +54,7 @@ HRESULT RowChanges::get_OriginalValue(int32_t index, VARIANT* value) noexcept {
   const auto original = editOriginals_.find(index);
   if (original != editOriginals_.end()) return answerCopy(value, original->second);
   Variant current;
-  RETURN_IF_FAILED(entry<RowStore>().PeekValue(index, &current));
+  RETURN_IF_FAILED(entry<ValueAccess>().readValue(index, &current, false));
   return answerCopy(value, current);
 }
 

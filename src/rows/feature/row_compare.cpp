@@ -53,7 +53,7 @@ HRESULT RowCompare::compareValues(IRowBuffer* other, ILongArray* ignoredFields, 
     Variant mine, others;
     RETURN_IF_FAILED(record().findField(index, field));
     RETURN_IF_FAILED(field->get_Type(&type));
-    RETURN_IF_FAILED(entry<RowStore>().PeekValue(index, &mine));
+    RETURN_IF_FAILED(entry<ValueAccess>().readValue(index, &mine, false));
     int32_t indexInOther = index;
     if (isOfSameTable) RETURN_IF_FAILED(guard([&] { indexInOther = indexInRow(*other, *record().fields(), index); }));
     if (indexInOther < 0) return S_OK;

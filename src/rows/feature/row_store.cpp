@@ -162,9 +162,9 @@ HRESULT RowStore::StartNextRecord() noexcept {
 }
 
 HRESULT RowStore::PeekValue(int32_t index, VARIANT* value) noexcept {
-  Unknown& own = entry<Feature>();
-  if (own.controlling() != &own)  // a host that aggregates the row may supply other values
-    if (const auto outer = query<IRowBuffer>(own.controlling())) return outer->get_Value(index, value);
+  // A host that aggregates the row may supply other values.
+  const auto outer = query<IRowBuffer>(entry<Feature>().controlling());
+  if (outer && outer.get() != row()) return outer->get_Value(index, value);
   return entry<ValueAccess>().readValue(index, value, false);
 }
 
