@@ -234,6 +234,13 @@ TEST_F(UndescribedTables, AreDescribedAnewAfterEachChange) {
   execute(u"CREATE VIEW Halves AS SELECT Land / 2.0 AS N FROM Towns");
   EXPECT_EQ(rows(u"Halves"), "1;0.5;1");
   execute(u"DROP VIEW Halves");
+  execute(u"CREATE TABLE Shares (N INTEGER)");
+  execute(u"CREATE VIEW Numbers AS SELECT Land AS N FROM Towns UNION ALL SELECT N FROM Shares");
+  const auto numbers = openTable(workspace, u"Numbers");
+  for (const char16_t* sql :
+       {u"DROP TABLE Shares", u"CREATE TABLE Shares (N DOUBLE)", u"INSERT INTO Shares VALUES (0.5)"})
+    execute(sql);
+  EXPECT_EQ(rowsOf(search(numbers, where(u"N BETWEEN 0.1 AND 0.9"))), "0.5");
   const auto transactions = query<ITransactions>(workspace);
   check(transactions->StartTransaction());
   execute(u"CREATE VIEW Halves AS SELECT Land AS N FROM Towns");

@@ -113,12 +113,27 @@ std::optional<Identity> findClassTable(Connection& connection, std::u16string_vi
   return Identity{row.text(0), static_cast<int32_t>(row.integer(1)), row.integer(2)};
 }
 
-// Returns the names and types of a view's columns, or an empty string if its query is not valid.
+// Returns the declared type of a stored column, or an empty string for an expression.
+std::string_view declaredType(Connection& connection, const StoredColumn& column, int* isKey = nullptr) {
+  const char* type = nullptr;
+  if (!column.table.empty())
+    sqlite3_table_column_metadata(connection.get(), "main", column.table.c_str(), column.column.c_str(), &type, nullptr,
+                                  nullptr, isKey, nullptr);
+  return type ? type : "";
+}
+
+// Returns the names of a view's columns with the types of all that they show, or an empty string if its query is not
+// valid.
 std::string columnsOfView(Connection& connection, std::u16string_view view) {
   try {
-    Statement columns = connection.prepare("SELECT group_concat(quote(name) || type) FROM pragma_table_xinfo(?)", view);
-    columns.step();
-    return std::string(columns.characters(0));
+    const std::string select = "SELECT * FROM " + quotedName(view);
+    std::string columns;
+    for (const ResultColumn& column :
+         CompoundSelects(connection).describe(connection.prepare(select), toUtf16(select), true)) {
+      columns += column.name;
+      for (const StoredColumn& each : column.shown) columns.append(" ").append(declaredType(connection, each));
+    }
+    return columns;
   } catch (const Failure&) {
     return {};
   }
@@ -468,15 +483,6 @@ TypeOfDates typeOfDates(Connection& connection, const char* column, const char* 
   const auto type = std::make_shared<const vornFieldType>(isDeclared ? declared : vornFieldTypeDate);
   known = type;
   return type;
-}
-
-// Returns the declared type of a stored column, or an empty string for an expression.
-std::string_view declaredType(Connection& connection, const StoredColumn& column, int* isKey = nullptr) {
-  const char* type = nullptr;
-  if (!column.table.empty())
-    sqlite3_table_column_metadata(connection.get(), "main", column.table.c_str(), column.column.c_str(), &type, nullptr,
-                                  nullptr, isKey, nullptr);
-  return type ? type : "";
 }
 
 // Returns the declared type of all these columns, or an empty string if they differ in more than the kind of dates.
