@@ -350,12 +350,14 @@ bool TableQuery::isPageWithoutOrder(std::u16string_view postfix) const {
 // The search steps through the ids, so that its first rows cost no more than the others. If SQLite can find
 // rows by other conditions, it may test these rows against the ids instead, whichever takes less time.
 //
-// The pages of a table, and those of a query among the ids of a set, are ordered by the ids, so that they fit together
-// whichever way SQLite chooses. Stepping through the ids takes no sorting.
+// The pages of a table, and those of a query that steps through a set, are ordered by the ids, so that they fit
+// together whichever way SQLite chooses. Stepping through the ids takes no sorting.
 //
 // If there is another order, SQLite gets a list of ids, or it would have to sort the rows even if they are ordered by
-// ObjectID. With other conditions, a subquery finds the ids. A join never gets a list, because SQLite might look up all
-// ids for each row of another table.
+// ObjectID. With other conditions, a subquery finds the ids.
+//
+// In a join, SQLite might look up all ids for each row of another table. So it steps through them only if there are no
+// other conditions. Otherwise it tests the rows that it finds by these: the plus sign rules out looking up the ids.
 void TableQuery::addCandidates(const TableSchema& table, bool hasConditions, std::u16string_view postfix) {
   const bool isPage = isPageWithoutOrder(postfix), isOrdered = !isPage && !isBlankClause(postfix);
   const bool hasWindow = !spatialIndex_.empty();
@@ -365,7 +367,9 @@ void TableQuery::addCandidates(const TableSchema& table, bool hasConditions, std
   const std::string id = result_ && !idSet_ ? result_->shapeRowId : objectId();
   const std::string ids = fmt::format("vorn_ids(?{}, {})", int{kIds}, size);
   const bool isJoin = result_ && idSet_ && result_->key < 0;
-  if (isJoin || ((result_ || table.hasRowNumbers) && !isOrdered)) {
+  if (isJoin && hasConditions && !hasWindow) {
+    addCondition(fmt::format("+{} IN (SELECT vorn$id FROM {})", id, ids));
+  } else if (isJoin || ((result_ || table.hasRowNumbers) && !isOrdered)) {
     if (result_)
       table_ += ", " + ids;  // at the end, because a RIGHT JOIN also returns rows that match nothing before it
     else
