@@ -28,9 +28,9 @@ struct IWorkspace;
 //
 // The table may be written while a cursor is open. Rows that were deleted meanwhile are skipped, and the others have
 // their current values. But the cursor may have chosen its rows before, so a changed row may no longer match the filter
-// or follow the order, and rows that match only now may be missing. It fails with error::CursorInvalidated if the table
-// is dropped, renamed or loses a field that it uses, or if a rollback ends the transaction in which it was opened and
-// the table has no ObjectIDs. A cursor may not notice what others do before the workspace is used for something else.
+// or follow the order, and rows that match only now may be missing. A cursor fails with error::CursorInvalidated if its
+// table is dropped or renamed or loses a field that the search uses. Without ObjectIDs, a rollback of earlier changes
+// ends it, too. It may not notice what other clients do before the workspace is used for something else.
 //
 // Release a cursor that is not read to its end. Until then, everything that any process writes to the workspace stays
 // in its log, the -wal file, which grows without a limit and becomes slower to read. The next write, or the start of a

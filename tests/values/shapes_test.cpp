@@ -223,10 +223,11 @@ TEST(ShapesTest, TablesThatSqlCreatedKeepZAndMValues) {
     for (const char16_t* sql :
          {u"CREATE VIEW Shown AS SELECT * FROM Lines", u"CREATE TABLE Selected AS SELECT * FROM Lines",
           u"CREATE TABLE Inserted (ID INTEGER PRIMARY KEY, Shape GEOMETRY)",
-          u"INSERT INTO Inserted SELECT * FROM Lines"})
+          u"INSERT INTO Inserted SELECT * FROM Lines", u"CREATE TABLE Flat (ID INTEGER, Shape GEOMETRY)",
+          u"CREATE VIEW United AS SELECT * FROM Lines UNION ALL SELECT * FROM Flat"})
       ASSERT_EQ(workspace->ExecuteSQL(BString(sql)), S_OK) << lastError();
 
-    for (const std::u16string name : {u"Shown", u"Selected", u"Inserted"}) {
+    for (const std::u16string name : {u"Shown", u"Selected", u"United", u"Inserted"}) {
       SCOPED_TRACE(testing::Message() << toUtf8(name) << ", Z" << form.hasZ << " M" << form.hasM);
       const auto table = openTable(workspace, name.c_str());
       const auto expectCopy = [&](const char16_t* suffix) {

@@ -160,9 +160,7 @@ HRESULT registerFileFunctions(sqlite3* connection) noexcept {
 }
 
 std::u16string withFileFunctions(std::u16string_view sql) {
-  std::vector<SqlToken> tokens;
-  for (SqlTokenizer rest(sql); tokens.emplace_back(rest.next()).kind != SqlToken::End;) {
-  }
+  const std::vector<SqlToken> tokens = tokensInSql(sql);
   std::u16string result;
   const char16_t* copied = sql.data();
   const auto replace = [&](const SqlToken& token, std::u16string_view text) {

@@ -70,9 +70,9 @@ int64_t RowPump::insert() {
 int64_t RowPump::insertWithNewId() {
   Variant id;
   const HRESULT result = keeping_ ? keeping_->InsertRowWithGlobalID(buffer_.get(), id.out()) : E_NOTIMPL;
-  const bool isUnsupported = result == E_NOTIMPL;
-  if (isUnsupported) requireNoGlobalId();
-  check(isUnsupported ? cursor_->InsertRow(buffer_.get(), id.out()) : result);
+  const bool isMissing = result == E_NOTIMPL;
+  if (isMissing) requireNoGlobalId();
+  check(isMissing ? cursor_->InsertRow(buffer_.get(), id.out()) : result);
   return wholeNumberOf(id).value_or(-1);
 }
 

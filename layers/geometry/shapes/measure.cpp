@@ -32,8 +32,8 @@ void forEachCrossing(std::span<const WKSPoint> ring, double y, Visit&& visit) {
 
 using Rings = std::span<const std::span<const WKSPoint>>;
 
-// Returns the largest gaps between the heights of the vertices: the size and the middle of each. One of them leads past
-// the spikes of a ring.
+// Returns the largest gaps between the heights of the vertices: the size and the middle of each. A horizontal line
+// through the middle of a large gap crosses the polygon away from the tips of narrow spikes.
 std::vector<std::pair<double, double>> largestGaps(Rings rings) {
   constexpr size_t kMost = 8;
   std::vector<double> heights;

@@ -25,8 +25,8 @@ class RelatedNotifier {
   // Whether any object can be notified. If not, the write needs no Change.
   bool hasTargets() const noexcept { return rules_ && !rules_->onChange.empty(); }
 
-  // How many changed rows are passed to `changed` together. A row that is changed with its whole must not follow it, so
-  // a class that is related to itself needs all of them. Others take less memory in batches.
+  // How many changed rows to pass to `changed` at once. A part that was changed together with its whole must not be
+  // moved again, so a class that is related to itself needs all rows at once. For others, batches take less memory.
   size_t rowsInBatch() const noexcept;
   // Lets a feature whose shape has changed know the stored shape, from which its parts follow it. Call it before the
   // row is written.

@@ -460,15 +460,18 @@ uint8_t dimensionsOf(sqlite3_stmt* row, int column) {
   return header.flags & (geometry::kBlobZ | geometry::kBlobM);
 }
 
-// Returns those flags for the first shapes of a table or view. The shapes of a view are read from the table that it
-// shows, because its own query may take long.
-uint8_t sampleDimensions(Connection& connection, const TableSchema& table, const FieldSchema& field) {
+// Returns those flags for the first shapes of each stored column that the field shows. The view itself is read only for
+// an expression, because its query may take long.
+uint8_t sampleDimensions(Connection& connection, const TableSchema& table, const FieldSchema& field,
+                         const std::set<StoredColumn>& shown) {
   constexpr int kShapes = 10;  // they may be large
-  const Statement shapes = connection.prepare(fmt::format("SELECT {} FROM {}", field.sqlName, table.sqlName));
-  const char* const origin = sqlite3_column_table_name(shapes.get(), 0);  // null for an expression
-  const std::string values = origin ? selectValues(sqlite3_column_origin_name(shapes.get(), 0), origin)
-                                    : selectValues(toUtf8(field.name).c_str(), toUtf8(table.name).c_str());
-  return sampleContents(connection.prepare(values), kShapes, dimensionsOf).front();
+  uint8_t dimensions = 0;
+  for (const auto& [origin, column] : shown) {
+    const std::string values = origin.empty() ? selectValues(toUtf8(field.name).c_str(), toUtf8(table.name).c_str())
+                                              : selectValues(column.c_str(), origin.c_str());
+    dimensions |= sampleContents(connection.prepare(values), kShapes, dimensionsOf).front();
+  }
+  return dimensions;
 }
 
 // Returns the type of a column that another program has declared as DATE or TIME. Many store both in either.
@@ -497,8 +500,8 @@ std::string commonDeclaredType(Connection& connection, const std::set<StoredColu
   return common;
 }
 
-// Lets the field of a view's column that unites these hold the numbers or dates of all. SQL can compare dates as they
-// are stored only if the engine has written all of them, for fields of the same type.
+// Widens the type of a view's field to hold the numbers or dates of all columns that it unites. SQL can compare dates
+// as they are stored only if the engine has written all of them, for fields of the same type.
 void uniteTypes(Connection& connection, const std::set<StoredColumn>& united, FieldSchema& field) {
   const vornFieldType first = field.type;
   for (const StoredColumn& each : united) {
@@ -522,7 +525,9 @@ void uniteTypes(Connection& connection, const std::set<StoredColumn>& united, Fi
 //
 // A primary key is an ObjectID only if it is an alias of the rowid. SQLite creates an index for any other primary
 // key, which is how the query tells them apart.
-void describeColumns(Connection& connection, TableSchema& described, UntypedColumns untyped) {
+//
+// Returns what each column shows.
+std::vector<ResultColumn> describeColumns(Connection& connection, TableSchema& described, UntypedColumns untyped) {
   std::vector<FieldSchema>& fields = described.fields;
   const std::u16string& name = described.name;
   std::vector<uint8_t> contents;  // of the columns; empty until it is needed
@@ -597,6 +602,7 @@ void describeColumns(Connection& connection, TableSchema& described, UntypedColu
     field.hasSqlDefault = !columns.isNull(6);
     if (field.hasSqlDefault) field.defaultValue = constantDefault(connection, columns.text(6), field.type);
   }
+  return results;
 }
 
 constexpr StoredMember<TableSchema> kClassMembers[] = {
@@ -736,13 +742,14 @@ TableSchema loadTable(Connection& connection, std::u16string_view name, UntypedC
     if (!kind.step()) throw Failure(error::TableNotFound, table.name);
     table.isView = kind.integer(0);
     table.hasRowNumbers = !table.isView && !kind.integer(1);
-    describeColumns(connection, table, untyped);
+    const std::vector<ResultColumn> columns = describeColumns(connection, table, untyped);
     const int shape = table.findType(vornFieldTypeGeometry);
     table.rowClass = shape >= 0 ? CLSID_Feature : CLSID_Row;
     if (shape >= 0) {
       assumeShapes(table, vornGeometryAny, nullptr);
-      const uint8_t dimensions =
-          untyped == UntypedColumns::Inferred ? sampleDimensions(connection, table, table.fields[shape]) : 0;
+      const uint8_t dimensions = untyped == UntypedColumns::Inferred
+                                     ? sampleDimensions(connection, table, table.fields[shape], columns[shape].shown)
+                                     : 0;
       addDimensions(table, dimensions & geometry::kBlobZ, dimensions & geometry::kBlobM);
     }
   }

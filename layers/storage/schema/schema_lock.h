@@ -45,7 +45,6 @@ class SchemaLock {
   // Returns false if another SchemaLock holds the lock.
   bool acquire(const std::string& database, int32_t table);
   void release() noexcept { file_ = {}; }
-  void swap(SchemaLock& other) noexcept { std::swap(file_, other.file_); }
   bool isHeld() const noexcept { return file_.isOpen(); }
   // Whether a SchemaLock other than this one holds the lock.
   bool isHeldElsewhere(const std::string& database, int32_t table) const;

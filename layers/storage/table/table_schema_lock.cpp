@@ -16,7 +16,7 @@ HRESULT TableSchemaLock::ChangeSchemaLock(vornSchemaLock lock) noexcept {
     if (!lock_.isHeld() && !taken.acquire(connection().path(), schema()->id))
       throw Failure(error::LockRefused, schema()->name);
     change.commit();
-    if (!lock_.isHeld()) lock_.swap(taken);
+    if (!lock_.isHeld()) lock_ = std::move(taken);
   });
 }
 

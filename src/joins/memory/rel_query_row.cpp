@@ -41,7 +41,7 @@ Ref<IRow> readAgain(IRow& row) {
       RETURN_IF_FAILED(guard([&] { requireNotTakenBack(&row); }));
       return table->GetRow(id, read.out());
     });
-    if (result != error::RowNotFound && result != error::NotSupported && result != E_NOTIMPL) {
+    if (result != error::RowNotFound && !isUnsupported(result)) {
       check(result);
       return read;
     }

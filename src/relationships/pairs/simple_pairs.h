@@ -33,7 +33,8 @@ struct PairRequest {
 PairRequest requestPairs(IRelationshipClass* relationshipClass, int32_t originKey, int32_t destinationKey,
                          VARIANT_BOOL allRelated, IQueryFilter* filter);
 
-// Replaces the caller's filter by a copy, for searches after the call. The first source decides the direction.
+// Adds the key field to the caller's filter, and replaces it in the request by a copy, because the caller may change
+// its own before a later batch is searched. The first source decides the direction.
 void keepFilter(PairRequest& request, IUnknown* firstSource);
 
 // Searches the related rows at once. The first source decides the direction. Throws Failure.

@@ -171,14 +171,12 @@ void replaceShape(IFeature& feature, const Ref<IGeometry>& shape) {
 void storeUnsavedWholes(ISet& rows, SavedRows& before) {
   std::vector<Feature*> unsaved;
   const auto set = createOrThrow<ISet>(CLSID_Set);
-  check(rows.Reset());
-  for (Ref<IUnknown> member; fetched(rows.Next(member.out())) && member;) {
+  for (const Ref<IUnknown>& member : elementsOf(rows)) {
     Feature* const row = implementationOfRow(member.get());
     if (!row || row->isNew() || row->isDeleted() || !hasChangedShape(static_cast<IFeature&>(*row))) continue;
     check(set->Add(member.get()));
     unsaved.push_back(row);
   }
-  check(rows.Reset());
   if (unsaved.empty()) return;
   const EditedRows unmoved(*set);
   for (Feature* const row : unsaved) {

@@ -38,8 +38,8 @@ class ValueAccess : public FeatureEntry<ValueAccess, IRow64, IFeature, IFeatureB
 
   // Moves a value into a field's slot without validating it, and records the change.
   HRESULT replaceValue(int32_t index, RowValueSlot& slot, Variant&& value) noexcept;
-  // Covers all cases of get_Value. It is kept out of line so that the common case of that saves no registers. Only a
-  // shape that a client reads becomes the feature's own.
+  // Like get_Value, which leaves the rarer cases to it. If `isForClient`, a shape becomes the feature's own. Never
+  // inlined, so that get_Value need not save registers in the common case.
   [[gnu::noinline]] HRESULT readValue(int32_t index, VARIANT* value, bool isForClient) noexcept;
 
  private:

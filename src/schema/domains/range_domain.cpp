@@ -11,7 +11,7 @@
 
 namespace vorn {
 
-// Returns false for a value of a type that no numeric or date field has.
+// Returns false unless the value has the type of a numeric or date field.
 bool RangeDomain::numberOf(const VARIANT& value, Number& number) noexcept {
   return (isWhole(value.vt) || isRealOrDate(value.vt)) &&
          withNumberOrDate(value, value.vt, [&](auto held) { number = held; });
