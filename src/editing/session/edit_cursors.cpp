@@ -127,8 +127,8 @@ Ref<IRow> EditSearchCursor::rowOfNew(IRow& record) {
   return fetchRow(*records, converted) ? rowOf(*converted) : nullptr;
 }
 
-// Returns the row as its record has it, or null if that does not match the filter. The offset only counts the row, so
-// that the stored one will do.
+// Returns the row as its record has it, or null if that does not match the filter. While the cursor still skips rows
+// for its offset, nobody sees their values. Then the stored row is returned, which costs less.
 Ref<IRow> EditSearchCursor::rowInPlace(const Ref<IRow>& stored, int64_t id) {
   if (search_.offset > 0 && search_.unmatched) return search_.unmatched->contains(id) ? nullptr : stored;
   const RecordsAhead::State state(edits_->version(), edits_->delta().rollbacks());
@@ -141,9 +141,9 @@ Ref<IRow> EditSearchCursor::rowInPlace(const Ref<IRow>& stored, int64_t id) {
   return ahead_.id == id && returnedRecords_.add(id) ? rowOf(*ahead_.record) : nullptr;
 }
 
-// Called after the last stored row. Only the edited rows follow that match although their stored rows do not: all
-// others had their places among the stored rows, on this page or on another one. After the end of the session the two
-// can't be told apart. Then only a cursor without an offset goes on, because it has returned all of the others.
+// Called after the last stored row. The only rows that follow are edited ones that match although their stored rows do
+// not. All other edited rows had their places among the stored ones, on this page or on another one. After the end of
+// the session nothing shows which is which: a cursor with an offset ends, and one without returns what it has not yet.
 void EditSearchCursor::leaveOutPlacedRows() {
   if (!search_.keepsPlaces) return;
   IdSet rest = search_.recorded->combined(vornSetDifference, returnedRecords_);

@@ -64,8 +64,8 @@ HRESULT FieldSet::FindField(BSTR name, int32_t* index) noexcept {
       names_ = std::move(names);
     }
     *index = names_.find(key);
-    // A field that is not fixed may have been renamed since the index was built. Other names match only with full case
-    // folding.
+    // A field that is not fixed may have been renamed since the index was built. Its old name still finds it until the
+    // list changes, if no field has that name now. Names that the index lacks may match with full case folding.
     if (*index >= 0 && (isFixed_ || isNamed(fields_[*index].get(), key))) return;
     const auto found = std::ranges::find_if(fields_, [&](const auto& field) { return isNamed(field.get(), key); });
     if (found != fields_.end()) names_.put(key, *index = static_cast<int32_t>(found - fields_.begin()));
