@@ -282,11 +282,28 @@ TEST(CodedValueDomainTest, ComparesCodesAndNamesExactly) {
               codes(vornFieldTypeSingle, {{1.0f, u"a"}, {1.0000001f, u"a"}}), false);
 }
 
-TEST(CodedValueDomainTest, DocumentsConvertCodesToTheFieldType) {
-  const auto integers = codes(vornFieldTypeDouble, {{5, u"five"}});
-  const auto doubles = codes(vornFieldTypeDouble, {{5.0, u"five"}});
-  EXPECT_TRUE(equal(doubles.get(), throughXml(integers.get()).get()));
-  EXPECT_TRUE(equal(doubles.get(), throughJson(integers.get()).get()));
+TEST(CodedValueDomainTest, CodesMayHaveAnotherTypeThanTheField) {
+  struct Case {
+    vornFieldType type;
+    Variant code, inField;
+  };
+  const Case cases[] = {{vornFieldTypeDouble, 5, 5.0},
+                        {vornFieldTypeDouble, 0.1f, double{0.1f}},
+                        {vornFieldTypeSingle, 0.1, 0.1f},
+                        {vornFieldTypeSmallInteger, 5, int16_t{5}},
+                        {vornFieldTypeBigInteger, 5, int64_t{5}},
+                        {vornFieldTypeDate, 45000.5, Variant::ofDate(45000.5)},
+                        {vornFieldTypeDateOnly, 45000, Variant::ofDate(45000)},
+                        {vornFieldTypeTimeOnly, 0.5, Variant::ofDate(0.5)}};
+  for (const auto& [type, code, inField] : cases) {
+    SCOPED_TRACE(type);
+    const auto given = codes(type, {{code, u"a"}}), expected = codes(type, {{inField, u"a"}});
+    for (const auto& domain : {throughXml(given.get()), throughJson(given.get())}) {
+      EXPECT_EQ(list(query<ICodedValueDomain2>(domain)), list(expected));
+      EXPECT_TRUE(equal(domain.get(), given.get()));
+      EXPECT_TRUE(equal(given.get(), domain.get()));
+    }
+  }
 }
 
 TEST(CodedValueDomainTest, XmlWithAnotherObjectInPlaceOfTheCodesFails) {

@@ -37,6 +37,13 @@ void fit(VARIANT& code, vornFieldType type) {
 
 }  // namespace
 
+Variant CodedValueDomain::numberAs(VARTYPE type, const VARIANT& code) {
+  const auto isNumber = [](VARTYPE each) { return isWhole(each) || isRealOrDate(each); };
+  Variant converted;
+  const bool fits = isNumber(code.vt) && isNumber(type) && hasValue(convertValue(&converted, &code, type));
+  return fits && isExact(converted, code) ? converted : Variant(code);
+}
+
 size_t CodedValueDomain::CodeHash::operator()(const VARIANT& code) const {
   if (code.vt == VT_BSTR) return std::hash<std::u16string_view>()(view(code.bstrVal));
   if (isWhole(code.vt)) return std::hash<int64_t>()(wholeNumber(code));
@@ -60,21 +67,22 @@ HRESULT CodedValueDomain::MemberOf(const VARIANT* value, VARIANT_BOOL* member) n
   if (valueType_ == VT_EMPTY) return S_OK;
   // Codes are found by value, so a whole number of a smaller type needs no conversion.
   const bool isSmaller = isWhole(value->vt) && isWhole(valueType_) && elementSize(value->vt) < elementSize(valueType_);
-  if (value->vt == valueType_ || isSmaller) return answer(member, contains(*value));
+  if (value->vt == valueType_ || isSmaller) return answer(member, find(*value) != nullptr);
   Variant code;
   return guard([&] {
     if (valueType_ == VT_BSTR && hasOrderedValues(fieldType_) && (isWhole(value->vt) || isRealOrDate(value->vt)))
       return answer(member, spells(*value));
     if (!hasValue(convertValue(&code, value, valueType_))) return S_FALSE;
-    return answer(member, isExact(code, *value) && contains(code));
+    return answer(member, isExact(code, *value) && find(code));
   });
 }
 
-bool CodedValueDomain::contains(VARIANT code) const noexcept {
+const CodedValueDomain::CodedValue* CodedValueDomain::find(VARIANT code) const noexcept {
   fit(code, fieldType_);
-  return index_.contains(code) || (isRealOrDate(valueType_) && std::ranges::any_of(codes_, [&](const CodedValue& each) {
-                                     return isNear(each.code, code);
-                                   }));
+  if (const auto found = index_.find(code); found != index_.end()) return &codes_[found->second - firstNumber_];
+  if (!isRealOrDate(valueType_)) return nullptr;
+  const auto near = std::ranges::find_if(codes_, [&](const CodedValue& each) { return isNear(each.code, code); });
+  return near == codes_.end() ? nullptr : &*near;
 }
 
 // A string can spell a number or a date in several ways, such as "1.5" and "1.50".
@@ -241,7 +249,8 @@ void CodedValueDomain::copyValuesTo(IDomain& target) const {
   for (const CodedValue& each : codes_) check(list->AddCode(&each.code, BString(each.name)));
 }
 
-// Codes and names are compared exactly, without conversion or tolerance. Their order is ignored.
+// Codes and names are compared exactly, and their order is ignored. The domain may have got its codes as numbers of
+// another type than the other domain: one that was read from a document has those of its field type.
 bool CodedValueDomain::hasSameValues(IDomain& other) const {
   const auto list = query<ICodedValueDomain>(&other);
   if (ask(*list, &ICodedValueDomain::get_CodeCount) != std::ssize(codes_)) return false;
@@ -250,8 +259,13 @@ bool CodedValueDomain::hasSameValues(IDomain& other) const {
     BString name;
     check(list->get_Value(i, code.out()));
     check(list->get_Name(i, name.out()));
-    const auto found = code.vt == valueType_ ? index_.find(code) : index_.end();
-    if (found == index_.end() || codes_[found->second - firstNumber_].name != name.view()) return false;
+    const CodedValue* found = nullptr;
+    if (code.vt == valueType_) {
+      if (const auto same = index_.find(code); same != index_.end()) found = &codes_[same->second - firstNumber_];
+    } else if (const Variant own = numberAs(valueType_, code); own.vt == valueType_) {
+      found = find(own);
+    }
+    if (!found || found->name != name.view()) return false;
   }
   return true;
 }

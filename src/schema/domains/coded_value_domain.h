@@ -59,8 +59,10 @@ class CodedValueDomain final
   bool has(int32_t index) const noexcept { return index >= 0 && index < std::ssize(codes_); }
   HRESULT add(Variant code, std::u16string_view name);
   HRESULT replaceCodes(CodedValues codes);
-  // `code` must have the type valueType_.
-  bool contains(VARIANT code) const noexcept;
+  // Converts a number or date to another type of these, unless that would change it.
+  static Variant numberAs(VARTYPE type, const VARIANT& code);
+  // Returns null if there is no such code. `code` must have the type valueType_.
+  const CodedValue* find(VARIANT code) const noexcept;
   bool spells(VARIANT value) const;
   bool isNear(const VARIANT& code, const VARIANT& value) const noexcept;
   template <class Less>

@@ -43,17 +43,20 @@ const DocumentForm<CodedValueDomain> CodedValueDomain::documentForm(commonElemen
 HRESULT CodedValueDomain::writeCodes(const DocumentPlace& place, const ElementName& name) const {
   Ref<ICodedValues> values;
   RETURN_IF_FAILED(create(CLSID_XMLCodedValues, values));
+  VARTYPE type = VT_EMPTY;
+  static_cast<void>(FdaCoreUtil::FieldTypeToVarType(fieldType_, type));
   for (const CodedValue& each : codes_) {
     Ref<ICodedValue> value;
     RETURN_IF_FAILED(create(CLSID_XMLCodedValue, value));
     if (!each.name.empty()) RETURN_IF_FAILED(value->put_Name(BString(each.name)));
-    RETURN_IF_FAILED(value->put_Code(&each.code));
+    const Variant code = numberAs(type, each.code);
+    RETURN_IF_FAILED(value->put_Code(&code));
     RETURN_IF_FAILED(values->Add(value.get()));
   }
   return place.put(name, values.get());
 }
 
-// Documents do not always record a code's type, so it is derived from the field type.
+// Documents do not always record a code's type, so it is derived from the field type, in which writeCodes wrote it.
 HRESULT CodedValueDomain::readCodes(const DocumentPlace& place, const ElementName& name) noexcept {
   if (codes_.empty()) static_cast<void>(FdaCoreUtil::FieldTypeToVarType(fieldType_, valueType_));
   return guard([&]() -> HRESULT {
