@@ -201,7 +201,8 @@ HRESULT AttachmentEdits::DeleteAttachmentByGlobalID(BSTR globalID) noexcept {
 
 HRESULT AttachmentEdits::deleteAllOf(const AttachmentStorage& storage, IRow& parent) {
   const int64_t id = ask(parent, &IRow::get_OID);
-  const auto found = storage.searchOfParents(*selections::idSetOf({&id, 1}), storage.infoFields(), VARIANT_FALSE);
+  const auto found =
+      storage.searchOfParents(*selections::idSetOf({&id, 1}), *newFilter(storage.infoFields()), VARIANT_FALSE);
   Ref<ISet> rows;
   check(create(CLSID_Set, rows));
   for (Ref<IRow> row; fetchRow(*found, row);) check(rows->Add(row.get()));

@@ -22,6 +22,7 @@
 #include "core/schema/guid_braces.h"
 #include "core/sql/sql.h"
 #include "core/sql/time_limit.h"
+#include "core/tables/filters.h"
 #include "core/tables/searches.h"
 #include "core/text/string_arrays.h"
 #include "core/workspace/workspaces.h"
@@ -132,7 +133,7 @@ std::vector<AttachmentKey> findAttachments(const AttachmentStorage& storage, ISt
   const bool hasGroups = !ask(parentGlobalIds, &IStringArray::get_Count) && takesSqliteClauses(owner);
   std::u16string isLater;  // the condition that leaves out the earlier groups
   int64_t parentCount = 0;
-  int32_t few = 1000;
+  int32_t few = 0;
   for (int32_t size = std::clamp<int64_t>(count, 1, 1000); hasGroups; size = std::min(2 * size, 100'000)) {
     Ref<IRow> last;
     if (!fetchRow(*searchPage(id, *filters.parents, size - 1, 1), last)) break;
@@ -141,12 +142,11 @@ std::vector<AttachmentKey> findAttachments(const AttachmentStorage& storage, ISt
     addAttachments(searchTable(owner, filters.parents, VARIANT_TRUE));
     if (std::ssize(found) >= count) return found;
 
-    const bool isFirst = isLater.empty();
     selectParents(isLater = idColumn + u" > " + lastId);
     parentCount += size;
     const int64_t withoutAttachments = parentCount - std::ssize(found);
-    if (!isFirst && withoutAttachments < 2 * few) continue;
-    few = std::clamp<int64_t>(withoutAttachments, few, INT32_MAX / 2);
+    if (withoutAttachments < 2 * few) continue;
+    few = std::clamp<int64_t>(withoutAttachments, 1000, INT32_MAX / 2);
     if (const Ref<ICursor> parents = searchParentsOfFew(storage, filters, few, limit)) {
       addAttachments(parents);
       return found;
@@ -156,8 +156,10 @@ std::vector<AttachmentKey> findAttachments(const AttachmentStorage& storage, ISt
   return found;
 }
 
-// Each attachment is given its parent's id here, which it would otherwise have to search for.
-Ref<IAttachmentInfoArray> infosOf(const AttachmentStorage& storage, std::span<const AttachmentKey> page) {
+// Each attachment is given its parent's id here, which it would otherwise have to search for. The search goes by the
+// parents, because only their index has all fields but the data. Changes the sub-fields of the filter.
+Ref<IAttachmentInfoArray> infosOf(const AttachmentStorage& storage, IQueryFilter& filter,
+                                  std::span<const AttachmentKey> page) {
   Ref<IFIDSet> parentIds;
   check(create(CLSID_FIDSet, parentIds));
   std::unordered_map<int64_t, size_t> positions;
@@ -166,7 +168,8 @@ Ref<IAttachmentInfoArray> infosOf(const AttachmentStorage& storage, std::span<co
     positions.emplace(id, positions.size());
   }
   std::vector<Ref<IAttachmentInfo>> infos(page.size());
-  const Ref<ICursor> rows = storage.searchOfParents(*parentIds, storage.infoFields(), VARIANT_TRUE);
+  check(filter.put_SubFields(BString(storage.infoFields())));
+  const Ref<ICursor> rows = storage.searchOfParents(*parentIds, filter, VARIANT_TRUE);
   for (Ref<IRow> row; fetchRow(*rows, row);) {
     const auto position = positions.find(ask(*row, &IRow::get_OID));
     if (position == positions.end()) continue;
@@ -181,12 +184,12 @@ Ref<IAttachmentInfoArray> infosOf(const AttachmentStorage& storage, std::span<co
   Ref<IAttachmentInfoArray> array;
   check(create(CLSID_AttachmentInfoArray, array));
   for (const auto& info : infos)
-    if (info) check(array->Add(info.get()));  // null if the attachment was deleted between the two searches
+    if (info) check(array->Add(info.get()));  // null if the attachment was changed or deleted between the two searches
   return array;
 }
 
 std::vector<int64_t> attachmentIdsOf(const AttachmentStorage& storage, IFIDSet& parentIds) {
-  const auto rows = storage.searchOfParents(parentIds, storage.infoFields(), VARIANT_TRUE);
+  const auto rows = storage.searchOfParents(parentIds, *newFilter(storage.infoFields()), VARIANT_TRUE);
   std::vector<int64_t> ids;
   for (Ref<IRow> row; fetchRow(*rows, row);) ids.push_back(ask(*row, &IRow::get_OID));
   return ids;
@@ -218,7 +221,8 @@ HRESULT AttachmentQueries::QueryAttachments(IFIDSet* parentIDs, IStringArray* pa
         std::max(resultRecordCount >= 1 ? std::min(resultRecordCount, maxRecordCount) : maxRecordCount, 0);
     const std::vector<AttachmentKey> found = findAttachments(*storage, *parentGlobalIDs, filters, start + count);
     const size_t first = std::min<size_t>(start, found.size());
-    return infosOf(*storage, std::span(found).subspan(first, std::min<size_t>(count, found.size() - first)));
+    return infosOf(*storage, *filters.attachments,
+                   std::span(found).subspan(first, std::min<size_t>(count, found.size() - first)));
   });
 }
 

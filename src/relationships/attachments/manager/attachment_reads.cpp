@@ -94,10 +94,11 @@ Ref<IEnumAttachment> enumerateWithData(const std::shared_ptr<AttachmentStorage>&
 Ref<IEnumAttachment> readOfParents(const std::shared_ptr<AttachmentStorage>& storage, IFIDSet& parentIds,
                                    VARIANT_BOOL infoOnly) {
   const auto readInfos = [&] {
-    return collectInfos(*storage, *storage->searchOfParents(parentIds, storage->infoFields(), VARIANT_TRUE));
+    return collectInfos(*storage,
+                        *storage->searchOfParents(parentIds, *newFilter(storage->infoFields()), VARIANT_TRUE));
   };
   if (infoOnly) return enumeratorOf(readInfos());
-  return enumerateWithData(storage, storage->searchOfParents(parentIds, u"*", VARIANT_FALSE), readInfos);
+  return enumerateWithData(storage, storage->searchOfParents(parentIds, *newFilter(u"*"), VARIANT_FALSE), readInfos);
 }
 
 // The optional fields are stored behind the data, so reading them from the table itself would walk through the data.

@@ -8,7 +8,6 @@
 #include "core/relationships/attachment_fields.h"
 #include "core/relationships/relationship_ends.h"
 #include "core/sql/sql.h"
-#include "core/tables/filters.h"
 #include "framework/text/text.h"
 #include "platform/answer.h"
 
@@ -104,7 +103,7 @@ bool AttachmentStorage::locateFields() {
   return true;
 }
 
-Ref<ICursor> AttachmentStorage::searchOfParents(IFIDSet& parentIds, std::u16string_view subFields,
+Ref<ICursor> AttachmentStorage::searchOfParents(IFIDSet& parentIds, IQueryFilter& filter,
                                                 VARIANT_BOOL recycling) const {
   Ref<IVariantArray> keys;
   check(create(CLSID_VariantArray, keys));
@@ -112,7 +111,7 @@ Ref<ICursor> AttachmentStorage::searchOfParents(IFIDSet& parentIds, std::u16stri
     check(keys->Add(&key));
   Ref<ICursor> rows;
   check(queryOrThrow<IRelatedRowSearch>(relationshipClass_)
-            ->SearchRelatedToKeys(keys.get(), vornRelRoleOrigin, newFilter(subFields).get(), recycling, rows.out()));
+            ->SearchRelatedToKeys(keys.get(), vornRelRoleOrigin, &filter, recycling, rows.out()));
   return rows;
 }
 

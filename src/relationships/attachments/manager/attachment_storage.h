@@ -40,8 +40,8 @@ class AttachmentStorage {
   // All fields except the data, as the sub-fields of a filter.
   const std::u16string& infoFields() const noexcept { return infoFields_; }
 
-  // Opens a cursor over the attachments of these parents. Ids without a row are skipped.
-  Ref<ICursor> searchOfParents(IFIDSet& parentIds, std::u16string_view subFields, VARIANT_BOOL recycling) const;
+  // Opens a cursor over the matching attachments of these parents. Ids without a row are skipped.
+  Ref<ICursor> searchOfParents(IFIDSet& parentIds, IQueryFilter& filter, VARIANT_BOOL recycling) const;
 
   // Returns a new attachment with the values of a row of the table.
   Ref<IAttachmentImpl> attachmentOf(IRow& row) const;
