@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <list>
+#include <map>
 #include <optional>
 #include <utility>
 
@@ -146,7 +147,7 @@ class WorkingSet {
   std::vector<Ref<IUnknown>> members_;
 };
 
-bool hasParts(const Ref<ITable>& wholes) {
+bool hasParts(ITable* wholes) {
   const auto wholeClass = query<IObjectClass>(wholes);
   Ref<IEnumRelationshipClass> classes;
   if (!wholeClass) return false;
@@ -179,8 +180,11 @@ void storeUnsavedWholes(ISet& rows, SavedRows& before) {
   }
   if (unsaved.empty()) return;
   const EditedRows unmoved(*set);
+  std::map<ITable*, bool> areWholes;
   for (Feature* const row : unsaved) {
-    if (!hasParts(static_cast<const RowRecord&>(*row).owner())) continue;
+    const auto [table, isNew] = areWholes.try_emplace(static_cast<const RowRecord&>(*row).owner().get());
+    if (isNew) table->second = hasParts(table->first);
+    if (!table->second) continue;
     RowStore::readAgainForEdit({&row, 1});
     before.add(*row);
     IFeature& feature = *row;
