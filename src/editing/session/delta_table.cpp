@@ -353,8 +353,7 @@ IdSet DeltaTable::findIds(IQueryFilter* filter) const {
   IdSet ids;
   const Ref<IQueryFilter> copy = selections::copyOfFilter(filter);
   check(copy->put_SubFields(BString(sqlName(ask(*table_, &ITable::get_OIDFieldName).view()))));
-  const auto cursor = search(copy.get());
-  for (Ref<IRow> row; fetchRow(*cursor, row);) ids.add(ask(*row, &IRow::get_OID));
+  for (const int64_t id : selections::readIds(*search(copy.get()))) ids.add(id);
   return ids;
 }
 

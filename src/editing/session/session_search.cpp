@@ -184,8 +184,7 @@ IdSet SessionSearch::findStored(const EditedTable& table, const IdSet& ids) cons
   check(asStored->put_SubFields(table.oidName));
   if (const auto definition = query<IQueryFilterDefinition>(asStored)) check(definition->put_PostfixClause(nullptr));
   check(queryOrThrow<IQueryFilterFIDSet>(asStored)->putref_FIDSet(fidSetOf(ids).get()));
-  const auto rows = table.search(asStored.get());
-  for (Ref<IRow> row; fetchRow(*rows, row);) found.add(ask(*row, &IRow::get_OID));
+  for (const int64_t id : selections::readIds(*table.search(asStored.get()))) found.add(id);
   return found;
 }
 

@@ -175,10 +175,7 @@ class TableSort final : public Implements<TableSort, Also<ITableSort, ITableSort
 
   void readOrderedIds() {
     const uint64_t readAt = reversalsOfProcess();
-    const auto rows = request_.search(*last_.filter, recycling_);
-    std::vector<int64_t> ids;
-    for (Ref<IRow> row; fetchRow(*rows, row);) ids.push_back(ask(*row, &IRow::get_OID));
-    keepIds(std::move(ids));
+    keepIds(selections::readIds(*request_.search(*last_.filter, recycling_)));
     last_.idsReadAt = readAt;
   }
   void keepIds(std::vector<int64_t> ids) {

@@ -188,13 +188,6 @@ Ref<IAttachmentInfoArray> infosOf(const AttachmentStorage& storage, IQueryFilter
   return array;
 }
 
-std::vector<int64_t> attachmentIdsOf(const AttachmentStorage& storage, IFIDSet& parentIds) {
-  const auto rows = storage.searchOfParents(parentIds, *newFilter(storage.infoFields()), VARIANT_TRUE);
-  std::vector<int64_t> ids;
-  for (Ref<IRow> row; fetchRow(*rows, row);) ids.push_back(ask(*row, &IRow::get_OID));
-  return ids;
-}
-
 }  // namespace
 
 HRESULT AttachmentQueries::QueryAttachments(IFIDSet* parentIDs, IStringArray* parentGlobalIDs, BSTR parentWhere,
@@ -234,7 +227,8 @@ HRESULT AttachmentQueries::SelectAttachmentsOfParents(IFIDSet* parentIDs, ISelec
   if (!parentIDs) return E_INVALIDARG;
   return produce(selection, [&] {
     const auto storage = manager().requireStorage();
-    const std::vector<int64_t> ids = attachmentIdsOf(*storage, *parentIDs);
+    const auto rows = storage->searchOfParents(*parentIDs, *newFilter(storage->infoFields()), VARIANT_TRUE);
+    const std::vector<int64_t> ids = selections::readIds(*rows);
     Ref<ISelectionSet> selected;
     check(storage->table().Select(nullptr, vornSelectionTypeIDs, vornSelectionOptionNone, nullptr, selected.out()));
     if (!ids.empty()) check(selected->AddList(std::ssize(ids), ids.data()));
