@@ -8,7 +8,7 @@ namespace {
 
 using namespace stored;
 
-constexpr char16_t kPatterns[][10] = {u"T********", u"FF*FF****", u"****T****"};
+constexpr char16_t kPatterns[][10] = {u"T********", u"FF*FF****", u"****T****", u"**2**1F*2"};
 
 // Shapes in degrees whose vertices lie on a coarse lattice, so that they often share vertices and borders.
 class RandomShapes {
@@ -82,7 +82,7 @@ TEST(RandomSearchTest, EveryRelationMatchesAPlainLoop) {
       std::vector<Ref<IGeometry>> given(40), rows;
       for (auto& shape : given) rows.push_back(asStored(shape = shapes.next(rowType), system));
       const SearchedClass places(system, given);
-      for (size_t round = 0; round < 18; ++round) {
+      for (size_t round = 0; round < std::size(kTypes) * std::size(kPatterns); ++round) {
         const vornGeometryType type = kTypes[round % std::size(kTypes)];
         if (type == vornGeometryEnvelope && system == 25832) continue;  // its sides are curves; see the next test
         auto geometry = shapes.next(type);

@@ -322,7 +322,7 @@ SpatialTest::Verdict SpatialTest::testPointsInFilter(std::span<const WKSPoint> p
     const bool meets = std::ranges::any_of(points, isInFilter);
     return asksToMeet || !meets ? Verdict(meets) : Verdict();
   }
-  if (filter_->dimension != 2 || relation_ == vornSpatialRelRelation) return {};
+  if (filter_->dimension != 2) return {};
   bool inside = false, border = false, outside = false;
   for (const WKSPoint point : points) {
     Location location = filter_->locate(point);
@@ -331,6 +331,12 @@ SpatialTest::Verdict SpatialTest::testPointsInFilter(std::span<const WKSPoint> p
     inside |= location == Location::Inside;
     border |= location == Location::Border;
     outside |= location == Location::Outside;
+  }
+  if (relation_ == vornSpatialRelRelation) {
+    // The dimensions that the inside, the border and the outside of an area have in common with those of points.
+    const auto point = [](bool exists) { return exists ? '0' : 'F'; };
+    const std::string matrix{point(inside), 'F', '2', point(border), 'F', '1', point(outside), 'F', '2'};
+    return checked(GEOSRelatePatternMatch_r(geos(), matrix.c_str(), pattern_.c_str()));
   }
   return (relation_ == vornSpatialRelWithin && inside && !outside) ||
          (relation_ == vornSpatialRelTouches && border && !inside) ||
