@@ -122,35 +122,24 @@ std::string_view declaredType(Connection& connection, const StoredColumn& column
   return type ? type : "";
 }
 
-// Returns the names of a view's columns with the types of all that they show, or an empty string if its query is not
-// valid.
-std::string columnsOfView(Connection& connection, std::u16string_view view) {
-  try {
-    const std::string select = "SELECT * FROM " + quotedName(view);
-    std::string columns;
-    for (const ResultColumn& column :
-         CompoundSelects(connection).describe(connection.prepare(select), toUtf16(select), true)) {
-      columns += column.name;
-      for (const StoredColumn& each : column.shown) columns.append(" ").append(declaredType(connection, each));
-    }
-    return columns;
-  } catch (const Failure&) {
-    return {};
+// Returns a number that changes with the names of the columns and the types of all that they show.
+int64_t versionOf(Connection& connection, const std::vector<ResultColumn>& columns) {
+  std::string description;
+  for (const ResultColumn& column : columns) {
+    description += column.name;
+    for (const StoredColumn& each : column.shown) description.append(" ").append(declaredType(connection, each));
   }
+  return static_cast<int64_t>(std::hash<std::string>()(description));
 }
 
 std::optional<Identity> findTable(Connection& connection, std::u16string_view name) {
   // sqlite_schema has no index, so a described table is not looked up there.
   if (auto described = findClassTable(connection, name)) return described;
   Statement table = connection.prepare(
-      "SELECT name, sql, type = 'view' FROM sqlite_schema WHERE type IN ('table', 'view') AND name = ? COLLATE "
-      "ICUFOLDCASE",
-      name);
+      "SELECT name, sql FROM sqlite_schema WHERE type IN ('table', 'view') AND name = ? COLLATE ICUFOLDCASE", name);
   if (!table.step()) return {};
   if (auto described = findClassTable(connection, table.text(0))) return described;  // its name has another case
-  std::string definition(table.characters(1));
-  if (table.integer(2)) definition += columnsOfView(connection, table.text(0));  // they may change with its tables
-  return Identity{table.text(0), -1, static_cast<int64_t>(std::hash<std::string>()(definition))};
+  return Identity{table.text(0), -1, static_cast<int64_t>(std::hash<std::string_view>()(table.characters(1)))};
 }
 
 // Derives a field type from the declared type of a column.
@@ -743,6 +732,7 @@ TableSchema loadTable(Connection& connection, std::u16string_view name, UntypedC
     table.isView = kind.integer(0);
     table.hasRowNumbers = !table.isView && !kind.integer(1);
     const std::vector<ResultColumn> columns = describeColumns(connection, table, untyped);
+    if (table.isView) table.version ^= versionOf(connection, columns);
     const int shape = table.findType(vornFieldTypeGeometry);
     table.rowClass = shape >= 0 ? CLSID_Feature : CLSID_Row;
     if (shape >= 0) {
@@ -783,7 +773,17 @@ void addDimensions(TableSchema& table, bool hasZ, bool hasM) {
 }
 
 bool isCurrent(Connection& connection, const TableSchema& table) {
-  return findTable(connection, table.name) == Identity{table.name, table.id, table.version};
+  auto found = findTable(connection, table.name);
+  if (found && table.isView) {  // its columns may change with its tables
+    const std::string select = "SELECT * FROM " + table.sqlName;
+    try {
+      found->version ^= versionOf(
+          connection, CompoundSelects(connection).describe(connection.prepare(select), toUtf16(select), true));
+    } catch (const Failure&) {
+      return false;  // its query is no longer valid
+    }
+  }
+  return found == Identity{table.name, table.id, table.version};
 }
 
 std::u16string currentName(Connection& connection, const TableSchema& table) {
