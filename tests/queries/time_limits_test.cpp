@@ -35,6 +35,17 @@ TEST_F(TimeLimits, StopEveryKindOfSearch) {
   EXPECT_EQ(count(lands), 2);
 }
 
+TEST_F(TimeLimits, StopEveryReadOfAQueryTable) {
+  const auto definition = define({u"Towns", u"Name, Shape", kEndless});
+  limitTime(definition.get(), 50);
+  Ref<ITable> found;
+  check(query<IWorkspaceQueryTable>(workspace)->OpenQueryTable(BString(u"Found"), definition.get(), found.out()));
+  const int32_t name = 0;
+  const Variant key(u"Ash");
+  EXPECT_EQ(query<IRowKeyLookup>(found)->FindRow(1, &name, &key, Ref<IRow>().out()), E_ABORT);
+  EXPECT_EQ(query<IGeoDataset>(found)->get_Extent(Ref<IEnvelope>().out()), E_ABORT);
+}
+
 TEST_F(TimeLimits, ApplyToWhatWasLoaded) {
   const auto filter = where(u"Rank = 7");
   EXPECT_EQ(timeLimitOf(filter.get()), 0);

@@ -24,6 +24,7 @@ KeyLookup::KeyLookup(Connection& connection, ITable& result, const std::shared_p
 
 Ref<IRow> KeyLookup::find(const VARIANT* values) {
   Statement found = connection_.prepare(sql_);
+  found.limitTime(schema_->timeLimit);
   std::vector<std::string> memory(fields_.size());
   for (size_t i = 0; i < fields_.size(); ++i)
     bindValue(found, static_cast<int>(i) + 1, schema_->fields[fields_[i]].type, values[i], memory[i]);

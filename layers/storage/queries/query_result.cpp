@@ -184,11 +184,11 @@ HRESULT QueryResult::Select(IQueryFilter* filter, vornSelectionType type, vornSe
 
 HRESULT QueryResult::get_Extent(IEnvelope** extent) noexcept {
   return produce<IGeoDataset>(extent, [&] {
-    Statement bounds = connection().prepareForeign(
-        TableQuery(*schema_, nullptr, connection())
-            .from(fmt::format(
-                "min(vorn_bound({0}, 0)), min(vorn_bound({0}, 1)), max(vorn_bound({0}, 2)), max(vorn_bound({0}, 3))",
-                schema_->fields[schema_->shape].sqlName)));
+    const TableQuery whole(*schema_, nullptr, connection());
+    Statement bounds = connection().prepareForeign(whole.from(fmt::format(
+        "min(vorn_bound({0}, 0)), min(vorn_bound({0}, 1)), max(vorn_bound({0}, 2)), max(vorn_bound({0}, 3))",
+        schema_->fields[schema_->shape].sqlName)));
+    whole.bind(bounds);
     Ref<IEnvelope> envelope;
     check(create(CLSID_Envelope, envelope));
     check(envelope->putref_SpatialReference(schema_->reference.get()));
