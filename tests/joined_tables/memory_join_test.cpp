@@ -331,6 +331,19 @@ TEST_F(JoinInMemory, RestrictsTheSourceToIdsOrToASelection) {
   EXPECT_EQ(oidsOf(query<ICursor>(selected)), (Ids{4}));
 }
 
+TEST_F(JoinInMemory, ARowOrCursorInUseRefusesABadSetUp) {
+  const auto cursor = newJoinCursor(speciesOfTrees());
+  const auto row = next(query<ICursor>(cursor));
+  EXPECT_EQ(query<IRelQueryRowImpl>(row)->Init(nullptr, nullptr, VARIANT_TRUE, nullptr, nullptr, VARIANT_TRUE, nullptr,
+                                               0, nullptr),
+            E_FAIL);
+  EXPECT_EQ(textOf(valueOf(row, 1)), "10");
+  EXPECT_EQ(cursor->Init(relationship.get(), nullptr, species.get(), trees.get(), VARIANT_FALSE, nullptr, nullptr,
+                         nullptr, VARIANT_FALSE, species.get(), VARIANT_FALSE, 500),
+            E_UNEXPECTED);
+  EXPECT_EQ(textOf(valueOf(next(query<ICursor>(cursor)), 1)), "20");
+}
+
 TEST_F(JoinInMemory, ReturnsTheOriginOfEachFetchedField) {
   const auto cursor = newJoinCursor(speciesOfTrees());
   const auto mapFor = [&](const Ref<IQueryFilter>& filter) {

@@ -112,6 +112,7 @@ HRESULT RelQueryCursor::Init(IRelationshipClass* relationshipClass, IRelationshi
                              ITable* destination, VARIANT_BOOL recycling, IQueryFilter* sourceFilter, ISelectionSet*,
                              BSTR targetColumns, VARIANT_BOOL hasObjectIds, ITable* table, VARIANT_BOOL leftOuterJoin,
                              int32_t batchSize) noexcept {
+  if (pairs_) return refuse<IRelQueryCursorImpl>(E_UNEXPECTED);
   if (!relationshipClass || !source || !destination || !table) return E_POINTER;
   if (batchSize <= 0) return refuse<IRelQueryCursorImpl>(E_INVALIDARG);
   return attempt<IRelQueryCursorImpl>([&] {

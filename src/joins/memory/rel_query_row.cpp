@@ -59,8 +59,8 @@ HRESULT returnRow(IRow** out, const Ref<IRow>& row, bool isShared) noexcept {
 HRESULT RelQueryRow::Init(IRow* source, IRow* destination, VARIANT_BOOL wasDestinationSought, IFields* joinedFields,
                           IFields*, VARIANT_BOOL hasObjectIds, const int32_t* map, int32_t fieldCount,
                           ITable* table) noexcept {
+  if (!source) return refuse<IRelQueryRowImpl>(E_FAIL);
   if (!kind_.fields) {
-    if (!source) return refuse<IRelQueryRowImpl>(E_FAIL);
     if (!joinedFields || !map || fieldCount < 0) return refuse<IRelQueryRowImpl>(E_INVALIDARG);
     RETURN_IF_FAILED(attempt<IRelQueryRowImpl>([&] {
       const Ref<IFields> ofSource = ask(*source, &IRow::get_Fields);

@@ -12,12 +12,13 @@ namespace vorn {
 struct IRelQueryCursorImpl : IUnknown {
   static constexpr Guid iid{"B5756220-1E8C-11D3-A0E4-0000F8775BF9"};
   // Defines the join. `table` is the joined table. The source filter and the map may be null. A map that does not suit
-  // the destination is not used. `sourceSelection` is ignored; see putref_SourceSelectionSet.
+  // the destination is not used. `sourceSelection` is ignored; see putref_SourceSelectionSet. Once a row has been read,
+  // this and PrepareFilter fail with E_UNEXPECTED.
   virtual HRESULT Init(IRelationshipClass* relationshipClass, IRelationshipMap* map, ITable* source,
                        ITable* destination, VARIANT_BOOL recycling, IQueryFilter* sourceFilter,
                        ISelectionSet* sourceSelection, BSTR targetColumns, VARIANT_BOOL hasObjectIds, ITable* table,
                        VARIANT_BOOL leftOuterJoin, int32_t batchSize) noexcept = 0;
-  // Sets the filter of the search, which may be null. Call this before the first row is read.
+  // Sets the filter of the search, which may be null.
   virtual HRESULT PrepareFilter(IQueryFilter* filter) noexcept = 0;
   // Returns where the value of each joined field comes from: its index in the source table, the number of source fields
   // plus its index in the destination, or -1 if the filter leaves the field out. Frees the array that `map` points to,
