@@ -32,10 +32,7 @@ class SqlQueryDescription final : public Implements<SqlQueryDescription, ISqlQue
   HRESULT get_ShapeFieldName(BSTR* name) noexcept override { return answer(name, shapeFieldName_); }
   HRESULT get_Query(BSTR* query) noexcept override { return answer(query, query_); }
   HRESULT get_TimeLimit(int32_t* milliseconds) noexcept override { return answer(milliseconds, timeLimit_); }
-  HRESULT put_TimeLimit(int32_t milliseconds) noexcept override {
-    timeLimit_ = milliseconds;
-    return S_OK;
-  }
+  HRESULT put_TimeLimit(int32_t milliseconds) noexcept override { return store(timeLimit_, milliseconds); }
   HRESULT get_IsSpatial(VARIANT_BOOL* isSpatial) noexcept override { return answer(isSpatial, isSpatial_); }
 
  private:

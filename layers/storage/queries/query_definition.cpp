@@ -39,16 +39,9 @@ class QueryDefinition final : public Implements<QueryDefinition, Also<IQueryDefi
   HRESULT get_PostfixClause(BSTR* clause) noexcept override { return answer(clause, text_.postfix); }
   HRESULT put_PostfixClause(BSTR clause) noexcept override { return keep(text_.postfix, clause); }
   HRESULT get_Flag(VARIANT_BOOL* isSet) noexcept override { return answer(isSet, flag_); }
-  HRESULT SetFlag() noexcept override {
-    flag_ = true;
-    return S_OK;
-  }
-
+  HRESULT SetFlag() noexcept override { return store(flag_, true); }
   HRESULT get_TimeLimit(int32_t* milliseconds) noexcept override { return answer(milliseconds, text_.timeLimit); }
-  HRESULT put_TimeLimit(int32_t milliseconds) noexcept override {
-    text_.timeLimit = milliseconds;
-    return S_OK;
-  }
+  HRESULT put_TimeLimit(int32_t milliseconds) noexcept override { return store(text_.timeLimit, milliseconds); }
 
   // The cursor does not recycle, because callers keep its rows.
   HRESULT Evaluate(ICursor** cursor) noexcept override {

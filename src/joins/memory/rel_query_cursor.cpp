@@ -166,9 +166,4 @@ HRESULT RelQueryCursor::put_SourceIDs(const VARIANT* ids) noexcept {
   });
 }
 
-HRESULT RelQueryCursor::putref_SourceSelectionSet(ISelectionSet* selection) noexcept {
-  sourceSelection_ = selection;
-  return S_OK;
-}
-
 }  // namespace vorn

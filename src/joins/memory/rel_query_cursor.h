@@ -30,7 +30,9 @@ class RelQueryCursor final
   HRESULT PrepareFilter(IQueryFilter* filter) noexcept override;
   HRESULT GetFieldMap(IQueryFilter* filter, int32_t** map, int32_t* count) noexcept override;
   HRESULT put_SourceIDs(const VARIANT* ids) noexcept override;
-  HRESULT putref_SourceSelectionSet(ISelectionSet* selection) noexcept override;
+  HRESULT putref_SourceSelectionSet(ISelectionSet* selection) noexcept override {
+    return store(sourceSelection_, selection);
+  }
 
  private:
   Ref<ICursor> searchSource(VARIANT_BOOL recycling) const;
