@@ -53,8 +53,9 @@ enum vornGeometryType : int32_t {
 // --- Geometry column ---------------------------------------------------------------------------
 
 // Describes a geometry field (CLSID_GeometryDef). A new definition has no spatial reference, no Z or M values, and the
-// type vornGeometryNull. Set another type, because a class of that one accepts no shapes. The grid levels are stored,
-// but no spatial index uses them. For the grid that coordinates are snapped to, see ISpatialReferenceResolution.
+// type vornGeometryNull. A class of that type takes every shape, like one of the type vornGeometryAny. The grid levels
+// are stored, but no spatial index uses them. For the grid that coordinates are snapped to, see
+// ISpatialReferenceResolution.
 struct IGeometryDef : IUnknown {
   static constexpr Guid iid{"439A0D50-3915-11D1-9CA7-0000F8780619"};
   virtual HRESULT get_AvgNumPoints(int32_t* count) noexcept = 0;

@@ -33,7 +33,8 @@ bool lacksValue(const FieldSchema& field, const VARIANT& value) {
   return value.vt == VT_EMPTY || (value.vt == VT_NULL && !field.nullable);
 }
 
-// Nothing is known about the shapes of another program's table, or of a class without a certain type.
+// Returns nothing for a table whose shapes may or may not have Z and M values: that of another program, or a class for
+// shapes of any type.
 std::optional<RowWriter::ShapeDimensions> dimensionsOf(const TableSchema& table) {
   if (table.shape < 0 || table.id < 0 || !table.geometryDef || takesAnyShape(table.geometryType)) return std::nullopt;
   return RowWriter::ShapeDimensions{.hasZ = ask(*table.geometryDef, &IGeometryDef::get_HasZ) != VARIANT_FALSE,

@@ -171,10 +171,9 @@ class LookedUpPairs final : public JoinedPairs {
   bool isUnpaired_ = false;            // whether the source has had no pair yet
 };
 
-// Asks the relationship class for the pairs of one batch of source rows after the other. Such a batch holds all related
-// rows in memory, so the rows of a source that may have many of them are searched for that source alone. Once it is
-// clear that there are many source rows, KeyedPairs or LookedUpPairs takes over, unless a relationship table relates
-// the rows.
+// Asks the relationship class for the pairs of one batch of source rows after the other. All related rows of a batch
+// are in memory at once, so if a source row may have many of them, it is a batch of its own. Once it is clear that
+// there are many source rows, KeyedPairs or LookedUpPairs takes over, unless a relationship table relates the rows.
 class BatchedPairs final : public JoinedPairs {
  public:
   BatchedPairs(const JoinSettings& join, const SearchPlan& plan, OpenSource openSource, VARIANT_BOOL recycling)

@@ -25,8 +25,8 @@ class JoinedPairs {
 // Opens the search of the source rows.
 using OpenSource = std::function<Ref<ICursor>(VARIANT_BOOL recycling)>;
 
-// Opens the search. The pairs are in the order of the source rows. They look a destination row up in the join's map, or
-// else by its key. The settings and the plan must outlive the result.
+// Opens the search. The pairs are in the order of the source rows. The destination rows come from the join's map if the
+// plan uses it, and otherwise from searches. The settings and the plan must outlive the result.
 std::unique_ptr<JoinedPairs> openPairs(const JoinSettings& join, const SearchPlan& plan, const OpenSource& openSource,
                                        VARIANT_BOOL recycling);
 

@@ -178,7 +178,9 @@ class SearchPlanner {
     }
     check(queryOrThrow<IQueryFilterDefinition3>(plan_.sourceFilter)->SetOffsetAndLimit(offset, limit));
   }
-  // Other tables may refuse a limit, and joined tables would need a clause that lists all ids of an id set.
+  // Whether the search of the source can skip and limit the rows. The tables of other back ends may refuse that. A
+  // joined table searches for the ids of a set in batches, but a search with a limit needs one clause that lists all of
+  // them.
   bool canPageSource() const {
     if (query<IStoredClassImpl>(join_.source)) return takesSqliteClauses(*join_.source);
     const auto joined = query<IRelQueryTableImpl>(join_.source);
