@@ -82,7 +82,8 @@ struct IRelClassEnumRowPairs : IUnknown {
 // - A key that a remaining row of the same class has too keeps its destinations and its relationship rows.
 // - If a remaining row's foreign key must become null but is not nullable, the deletion fails with
 //   error::FieldNotNullable. Delete that row first, or relate it to another origin.
-// - The affected tables fire their events afterwards. Row objects that were read earlier are not updated.
+// - The affected tables fire their events afterwards, a relationship table only IRowDeletionEvents, because its rows
+//   are not objects. Row objects that were read earlier are not updated.
 // - Deleting a destination of a composite class, or a row of a relationship table, succeeds even if the row is gone
 //   already. So a client can delete an origin and its parts in any order.
 // - Every method that deletes rows does this, including the cursors of IStoredClassImpl, which are silent only about
