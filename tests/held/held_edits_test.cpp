@@ -281,6 +281,18 @@ TEST_P(HeldEditsTest, AnEditNeverReplacesTheShapeOfOthersByAnEarlierGeometry) {
   EXPECT_EQ(pointsOf(shapeOf(getRow(poles, 1))), (Points{{50, 0}}));
 }
 
+// After an undo or a rollback, a shape that the row object had before may be what that restored.
+TEST_P(HeldEditsTest, AnEditNeverReplacesAnEarlierShapeThatOthersHaveRestored) {
+  const auto poles = features(u"Poles", vornGeometryPoint);
+  const auto pole = place(poles, point(0, 0));
+  for (const double x : {1, 2}) reshape(pole, point(x, 0));
+  rollBack([&] { reshape(pole, point(3, 0)); });
+  reshape(featureAt(seenElsewhere(u"Poles"), 1), point(1, 0));
+  check(pole->putref_Shape(point(4, 0).get()));
+  EXPECT_EQ(move({pole}, 1), E_FAIL);
+  EXPECT_EQ(pointsOf(shapeOf(getRow(poles, 1))), (Points{{1, 0}}));
+}
+
 TEST_P(HeldEditsTest, StoreRepeatsAChangeInPlaceThatWasTakenBack) {
   const auto pipes = features(u"Pipes", vornGeometryPolyline);
   const auto pipe = place(pipes, line({{0, 0}, {100, 0}}));

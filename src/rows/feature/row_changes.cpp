@@ -33,7 +33,7 @@ namespace {
 
 // After an undo of more changes of its shape, a row object refuses to move or split an unsaved shape. Store still
 // works.
-constexpr size_t kMostChecksums = 1000;
+constexpr size_t kMostStoredShapes = 1000;
 
 // Callers may change the objects that they get, but the row needs its original values.
 HRESULT answerCopy(VARIANT* value, const VARIANT& original) noexcept {
@@ -144,24 +144,43 @@ void RowChanges::revertUnsaved() noexcept {
 }
 
 HRESULT ShapeChanges::get_HasShapeChanged(VARIANT_BOOL* changed) noexcept {
-  RETURN_IF_FAILED(entry<RowChanges>().get_ValueChanged(entry<FeatureShape>().fieldIndex(), changed));
-  if (!*changed) static_cast<void>(ShapeGeometryChanged(changed));
-  // Tables ask this before they write the row, and the row asks it afterwards.
-  if (*changed) static_cast<void>(guard([&] { noteChecksum(); }));
+  if (changed && entry<FeatureShape>().fieldIndex() < 0) return E_INVALIDARG;
+  RETURN_IF_FAILED(answer(changed, hasChanged()));
+  if (*changed) static_cast<void>(guard([&] { noteStored(0); }));  // tables ask this before they write the row
   return S_OK;
 }
 
-void ShapeChanges::noteChecksum() {
+bool ShapeChanges::hasChanged() noexcept {
+  return entry<RowChanges>().isUnsaved(entry<FeatureShape>().fieldIndex()) ||
+         isModified(entry<FeatureShape>().heldShape().get());
+}
+
+void ShapeChanges::noteStored(int64_t write) {
   const RowValueSlot* const slot = record().slotOf(entry<FeatureShape>().fieldIndex());
-  if (!slot || !slot->checksum || (!checksums_.empty() && checksums_.back() == slot->checksum)) return;
-  if (checksums_.size() == kMostChecksums) checksums_.erase(checksums_.begin());
-  checksums_.push_back(slot->checksum);
+  if (!slot || !slot->checksum) return;
+  if (write) stored_.resize(countHeld());  // after a write, nobody can redo what was undone
+  const auto isLastOf = [&](size_t count) { return count && stored_[count - 1].checksum == slot->checksum; };
+  if (isLastOf(stored_.size()) || isLastOf(countHeld())) return;
+  if (stored_.size() == kMostStoredShapes) stored_.erase(stored_.begin());
+  stored_.push_back({slot->checksum, write});
+}
+
+size_t ShapeChanges::countHeld() noexcept {
+  const auto history = query<ITableWriteHistory>(record().owner());
+  const auto wasTakenBack = [&](const StoredShape& shape) {
+    VARIANT_BOOL was = VARIANT_FALSE;
+    return history && shape.write && succeeded(history->WasTakenBack(shape.write, &was)) && was;
+  };
+  size_t count = stored_.size();
+  while (count && wasTakenBack(stored_[count - 1])) --count;
+  return count;
 }
 
 bool ShapeChanges::isOthers(uint32_t checksum) noexcept {
   const RowValueSlot* const slot = record().slotOf(entry<FeatureShape>().fieldIndex());
   if (!slot || !slot->checksum || !checksum || checksum == slot->checksum) return false;
-  return !record().mayBeOutdated() || !std::ranges::count(checksums_, checksum);
+  const size_t held = countHeld();
+  return !held || stored_[held - 1].checksum != checksum;
 }
 
 HRESULT ShapeChanges::ShapeGeometryChanged(VARIANT_BOOL* changed) noexcept {

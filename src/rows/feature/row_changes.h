@@ -114,8 +114,12 @@ class ShapeChanges : public FeatureEntry<ShapeChanges, IFeatureChanges, IFeature
   // Caches the shape's extent unless one is cached already. Call it before the shape can change.
   HRESULT cacheExtent(IGeometry* shape) noexcept { return extent_.IsEmpty() ? readExtent(shape, extent_) : S_OK; }
   // Whether this is the checksum (see RowValueSlot) of a shape that others have stored since the row was read. An undo
-  // may also have restored a shape that this row object had before. That one is not the others'.
+  // may also have restored the shape that this row object had replaced. That one is not the others'.
   bool isOthers(uint32_t checksum) noexcept;
+  // Notes the stored shape that the row has now, and the write (see ITableWriteHistory) in which this row object has
+  // stored it. That is 0 if it was not this one, or if the table has no history.
+  void noteStored(int64_t write);
+  bool hasChanged() noexcept;  // also if it was changed in place
 
   // Whether it belongs to another row. May be null.
   bool isForeign(IOwnedGeometry* shape) const noexcept;
@@ -141,7 +145,7 @@ class ShapeChanges : public FeatureEntry<ShapeChanges, IFeatureChanges, IFeature
   // Must be called when the row gets other values.
   void forgetShape() noexcept {
     extent_ = {};
-    checksums_.clear();
+    stored_.clear();
     for (Ref<IGeometry>* shape : {&state_.shape, &state_.lent}) disown(*shape);
   }
 
@@ -161,14 +165,19 @@ class ShapeChanges : public FeatureEntry<ShapeChanges, IFeatureChanges, IFeature
   // perhaps with each other, until somebody gets it from one of them.
   bool isStored() noexcept;
   void disown(Ref<IGeometry>& shape) noexcept;
-  void noteChecksum();
+  // The number of noted shapes up to the last one that was not taken back.
+  size_t countHeld() noexcept;
   // Returns the shape's extent in the table's spatial reference. Leaves `extent` empty if that cannot represent it.
   HRESULT readExtent(IGeometry* shape, WKSEnvelope& extent) noexcept;
 
   // The extent of the shape before any change, or empty. Tables use it to find what to redraw or reindex,
   // so it is in the table's spatial reference.
   WKSEnvelope extent_;
-  std::vector<uint32_t> checksums_;  // of the latest shapes that the row object had before it changed them
+  struct StoredShape {
+    uint32_t checksum;
+    int64_t write;
+  };
+  std::vector<StoredShape> stored_;  // the latest ones that noteStored has noted
   State state_;
 };
 

@@ -114,13 +114,13 @@ HRESULT RowStore::WriteToTable() noexcept {
 
 HRESULT RowStore::OnStored() noexcept {
   record().setNew(false);
-  VARIANT_BOOL hasNewShape = VARIANT_FALSE;
-  static_cast<void>(entry<ShapeChanges>().get_HasShapeChanged(&hasNewShape));
+  const bool hasNewShape = entry<ShapeChanges>().hasChanged();
   // Without memory, a later Store does not repeat this one.
   static_cast<void>(guard([&] {
     const auto history = query<ITableWriteHistory>(record().owner());
-    entry<RowChanges>().onWritten(history ? ask(*history, &ITableWriteHistory::get_LastWrite) : 0,
-                                  hasNewShape ? entry<FeatureShape>().fieldIndex() : -1);
+    const int64_t write = history ? ask(*history, &ITableWriteHistory::get_LastWrite) : 0;
+    entry<RowChanges>().onWritten(write, hasNewShape ? entry<FeatureShape>().fieldIndex() : -1);
+    if (hasNewShape) entry<ShapeChanges>().noteStored(write);
   }));
   entry<RowChanges>().copyWrittenObjects();
   entry<RowChanges>().mergeOriginalValues();
