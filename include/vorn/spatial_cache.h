@@ -15,7 +15,8 @@ struct ISpatialFilter;
 struct ITrackCancel;
 
 // Create CLSID_SpatialCache, then set the class, set the extent, fill, and search. The cache does not notice changes
-// to the class: report them with AddFeature, UpdateFeature and RemoveFeature.
+// to the class: report them with AddFeature, UpdateFeature and RemoveFeature. But a feature that was deleted through
+// the object in the cache is not found any more.
 //
 // If the setting LogSpatialCache under HKEY_CURRENT_USER\Software\VORN\Duzizidudod is not 0, each fill appends its
 // times and memory use to CacheBuild.txt in the temporary directory.

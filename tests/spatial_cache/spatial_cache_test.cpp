@@ -206,6 +206,22 @@ TEST_F(SpatialCacheTest, SaysWhichFeaturesItDidNotTake) {
   EXPECT_EQ(all(), Oids{});
 }
 
+TEST_F(SpatialCacheTest, LeavesOutTheFeaturesWhoseObjectsWereDeleted) {
+  for (const double x : {10, 50, 90}) addHouse(box(x, 10, 10));
+  ASSERT_EQ(cache->FillCache(nullptr), S_OK);
+  const auto find = [&](double x, double size) {
+    return cached(lying(vornSpatialRelIntersects, box(x, 0, size), u"Height IS NULL"));
+  };
+  const auto transactions = query<ITransactions>(workspace);
+  const auto open = find(0, 200);
+  ASSERT_EQ(transactions->StartTransaction(), S_OK);
+  ASSERT_EQ(next(find(50, 10))->Delete(), S_OK);
+  EXPECT_EQ(oidsOf(open), (Oids{1, 3}));
+  EXPECT_EQ(oidsOf(find(0, 200)), (Oids{1, 3}));
+  ASSERT_EQ(transactions->AbortTransaction(), S_OK);
+  EXPECT_EQ(oidsOf(find(0, 200)), (Oids{1, 2, 3}));
+}
+
 TEST_F(SpatialCacheTest, TakesItsExtentFromAFilterUntilItIsFilled) {
   const auto area = box(100, 100, 500);
   ASSERT_EQ(area->putref_SpatialReference(reference(kUtm32).get()), S_OK);

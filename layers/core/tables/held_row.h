@@ -1,9 +1,11 @@
 // The row objects that clients hold, and their rows.
 #pragma once
 
+#include <vorn/errors.h>
 #include <vorn/geometry.h>
 #include <vorn/rows.h>
 
+#include "core/errors.h"
 #include "platform/answer.h"
 #include "platform/or_throw.h"
 #include "platform/values/variant.h"
@@ -36,6 +38,19 @@ struct IReplacedRows : IUnknown {
 // RowNotFound. Accepts the row objects of hosts.
 inline void requireNotTakenBack(IUnknown* row) {
   if (const auto held = query<IHeldRow>(row)) check(held->RequireNotTakenBack());
+}
+
+// Whether the row was deleted through this object, and the deletion was not taken back. Accepts the row objects of
+// hosts. Throws on a failure.
+inline bool isDeleted(IUnknown* row) {
+  const auto setup = query<IRowSetup>(row);
+  const auto isMarked = [&] { return setup && ask(*setup, &IRowSetup::get_IsDeleted); };
+  if (!isMarked()) return false;
+  if (const auto held = query<IHeldRow>(row)) {  // reading a value removes the mark if the deletion was taken back
+    const HRESULT read = keepingErrorInfo([&] { return held->PeekValue(0, Variant().out()); });
+    if (read != error::FeatureDeleted && read != error::RowNotFound) check(read);
+  }
+  return isMarked();
 }
 
 // Reads a row that a client may hold. Only a client's own call makes a shape the feature's own, see

@@ -89,6 +89,7 @@ class CacheCursor final : public Implements<CacheCursor, ReadingCursor, FeatureC
   Ref<IRow> nextRow() {
     while (next_ < candidates_.size()) {
       Ref<IFeature> feature = std::move(candidates_[next_++]);
+      if (isDeleted(feature.get())) continue;
       bool passes = false;
       check(spatial_.RowPassesFilter(feature.get(), passes));
       if (passes) return query<IRow>(needsProjection(*feature) ? projectedCopy(*feature) : feature);
@@ -145,6 +146,7 @@ Ref<ICursor> searchCache(const FeatureIndex& features, IFeatureClass& featureCla
 
   std::vector<Ref<IFeature>> candidates;
   for (const auto& [rank, entry] : features.find(reach, window)) {
+    if (isDeleted(entry->feature.get())) continue;
     VARIANT_BOOL isListed = VARIANT_TRUE;
     if (ids) check(ids->Find(entry->oid, &isListed));
     if (isListed && (!condition || condition->holdsFor(*entry->feature))) candidates.push_back(entry->feature);

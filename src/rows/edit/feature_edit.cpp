@@ -14,6 +14,7 @@
 #include "core/errors.h"
 #include "core/relationships/relationship_ends.h"
 #include "core/tables/changed_shape.h"
+#include "core/tables/held_row.h"
 #include "core/workspace/atomic_change.h"
 #include "core/workspace/workspaces.h"
 #include "framework/cloning/cloning.h"
@@ -291,12 +292,7 @@ Ref<ISet> FeatureEdit::extractRowsOfClass(ISet& rows) {
     if (table != compared) isOwn = isSameClass(table.get(), owner.get());
     compared = std::move(table);
     if (!isOwn) continue;
-    if (Feature* const row = implementationOfRow(member.get())) {
-      const HRESULT result = keepingErrorInfo([&] { return row->requireNotDeleted(); });
-      if (result != error::FeatureDeleted && result != error::RowNotFound) check(result);
-    }
-    const auto setup = query<IRowSetup>(member);
-    if (!setup || !ask(*setup, &IRowSetup::get_IsDeleted)) check(found->Add(member.get()));
+    if (!isDeleted(member.get())) check(found->Add(member.get()));
     check(rows.Remove(member.get()));
   }
   check(rows.Reset());
