@@ -97,8 +97,9 @@ struct IFeature : IObject {
   // Like get_Shape, but returns a copy that the caller may change, or keep while a cursor recycles the feature.
   virtual HRESULT get_ShapeCopy(IGeometry** shape) noexcept = 0;
   // Returns the feature's own geometry, or S_OK and null if it has none. Changing it changes this feature and no other,
-  // because a row or buffer that is given the geometry takes a copy. Store writes it if putref_Shape would accept it.
-  // E_FAIL if the search did not fetch the shape field.
+  // because a row or buffer that is given the geometry takes a copy. Only new features and buffers that share it
+  // already, see putref_Shape, follow the change until they are stored. Store writes it if putref_Shape would accept
+  // it. E_FAIL if the search did not fetch the shape field.
   //
   // Moving, rotating, transforming or splitting the feature gives it another geometry, so call this again. The old one
   // keeps the shape from which that edit started, and changing it no longer changes the feature. If others had stored

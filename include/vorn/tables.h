@@ -405,7 +405,10 @@ struct IStoredClassImpl : Unused<IStoredClassRows, 22, 24> {
   virtual HRESULT NotifyUpdateCursor() noexcept = 0;  // called when another object opens a cursor that writes
 };
 
-// Writes or deletes a set of rows, which must belong to this table.
+// Writes or deletes a set of rows, which must belong to this table. MoveSet and RotateSet write features whose shapes
+// the caller has already changed, and apply the vector or the origin and angle to the parts of composite features. If
+// the vector or origin has no coordinate system, each part's own is used, so give it that of the shapes. IFeatureEdit
+// does all of this.
 struct ITableWrite : IUnknown {
   static constexpr Guid iid{"D4C2BE91-C50C-11D1-8876-0000F877762D"};
   virtual HRESULT WriteSet(ISet* rows) noexcept = 0;
