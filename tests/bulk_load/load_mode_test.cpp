@@ -1,6 +1,4 @@
 // Load mode, and suspending the generation of ids.
-#include <sqlite3.h>
-
 #include <fstream>
 #include <random>
 
@@ -13,16 +11,7 @@ namespace {
 class LoadModeTest : public LoadingTest {
  protected:
   // Counts the rows that another connection sees.
-  int committedRows() const {
-    sqlite3* database = nullptr;
-    sqlite3_stmt* counting = nullptr;
-    sqlite3_open(folder.file().c_str(), &database);
-    sqlite3_prepare_v2(database, "SELECT count(*) FROM Numbers", -1, &counting, nullptr);
-    const int rows = sqlite3_step(counting) == SQLITE_ROW ? sqlite3_column_int(counting, 0) : -1;
-    sqlite3_finalize(counting);
-    sqlite3_close(database);
-    return rows;
-  }
+  int committedRows() const { return std::stoi(rowsIn(folder.file(), "SELECT count(*) FROM Numbers")[0]); }
 
   Ref<ITable> table = newNumbers(workspace);
 };
@@ -55,7 +44,7 @@ TEST_F(LoadModeTest, RowsThatWereBufferedBeforeAreCommittedToo) {
   EXPECT_EQ(committedRows(), 1);
 }
 
-// SQLite used to move the pages that each insert saves to a temporary file, as soon as one insert had changed many.
+// SQLite would write the pages that each insert saves to a temporary file if the library did not keep them in memory.
 TEST_F(LoadModeTest, ManyShapesNeedFewWrites) {
   const auto writesSoFar = [] {
     std::ifstream counters("/proc/self/io");

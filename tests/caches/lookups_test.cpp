@@ -6,6 +6,7 @@
 #include "caches/cache_fixture.h"
 #include "core/workspace/topology_properties.h"
 #include "platform/component.h"
+#include "support/enumerated.h"
 
 namespace vorn::stored {
 namespace {
@@ -250,7 +251,7 @@ TEST_F(CacheLookupTest, RelationshipClasses) {
   Ref<IRelationshipClassInfoEnumImpl> infos;
   ASSERT_EQ(cacheOf<Relationships>(4)->GetRelationshipClassInfos(3, infos.out()), S_OK);
   std::string found;
-  for (Ref<IRelationshipClassInfoImpl> info; fetched(infos->Next(info.out()));)
+  for (const auto& info : itemsOf(infos))
     found += fmt::format("{} {} {};", toUtf8(ask(*info, &IRelationshipClassInfoImpl::get_Name).view()),
                          ask(*info, &IRelationshipClassInfoImpl::get_OriginClassID),
                          ask(*info, &IRelationshipClassInfoImpl::get_DestClassID));

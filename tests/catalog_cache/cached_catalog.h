@@ -4,17 +4,11 @@
 #include <vorn/catalog.h>
 
 #include "catalog_edits/catalogs.h"
+#include "support/enumerated.h"
 #include "support/overlay.h"
 
 namespace vorn::stored {
 
-template <class Collection>
-auto elementsOf(const Ref<Collection>& collection) {
-  std::vector<Ref<std::remove_pointer_t<typename Collection::Element>>> elements;
-  for (int32_t i = 0, count = ask(*collection, &Collection::get_Count); i < count; ++i)
-    EXPECT_EQ(collection->get_Element(i, elements.emplace_back().out()), S_OK);
-  return elements;
-}
 inline std::vector<Ref<ICatalogItem>> itemsIn(const Ref<ICatalogItemsResultPortion>& portion) {
   if (!portion) return {};
   return elementsOf(ask(*portion, &ICatalogItemsResultPortion::get_CatalogItems));

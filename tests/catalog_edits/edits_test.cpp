@@ -107,7 +107,7 @@ TEST_F(CatalogEdits, DeletingAnItemDeletesItsContentsAndTheirRelationships) {
       EXPECT_EQ(relate(added, keptClass), S_OK);
     }
   }
-  // Older versions did not refuse this.
+  // Other tools can make such a cycle.
   ASSERT_EQ(relate(inner, outer), S_OK) << lastError();
   sql("UPDATE Test_ItemRelationships SET Type = '" + toUtf8(FormatGuidString(kFolderInFolder)) + "' WHERE Type = '" +
       toUtf8(FormatGuidString(kDatasetsRelatedThrough)) + "' AND OriginID = '" + toUtf8(FormatGuidString(inner)) + "'");

@@ -27,10 +27,7 @@ class HostItemsTest : public testing::Test {
   void move(const Guid& item, const Guid& container) {
     Ref<ICatalogRelationshipsResultPortion> found;
     check(catalog_->GetRelationshipsOfItem(item, vornFromDestination, nullptr, found.out()));
-    const auto places = ask(*found, &ICatalogRelationshipsResultPortion::get_CatalogRelationships);
-    for (int32_t i = 0; i < ask(*places, &ICatalogRelationships::get_Count); ++i) {
-      Ref<ICatalogRelationship> place;
-      check(places->get_Element(i, place.out()));
+    for (const auto& place : elementsOf(ask(*found, &ICatalogRelationshipsResultPortion::get_CatalogRelationships))) {
       const Guid type = ask(*place, &ICatalogRelationship::get_Type);
       if (type != kDatasetInFolder && type != kDatasetInFeatureDataset) continue;
       check(place->put_OriginID(container));
@@ -112,9 +109,7 @@ TEST_F(HostItemsTest, TheWorkspaceListsItsDatasets) {
     check(query<IWorkspaceExtensionManager>(workspace_)->GetExtensionForType(vornDTTopology, 0, topologies.out()));
     Ref<IEnumBSTR> tables;
     ASSERT_EQ(topologies->GetPrivateDatasetNames(vornDTFeatureClass, tables.out()), S_OK) << after << lastError();
-    int count = 0;
-    for (BString table; fetched(tables->Next(table.out()));) ++count;
-    EXPECT_EQ(count, 4) << after;
+    EXPECT_EQ(itemsOf(tables).size(), 4u) << after;
   };
   expectAll("nothing");
   const Guid plans = add(kFolderItemType, u"Plans");

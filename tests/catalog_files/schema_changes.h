@@ -76,7 +76,7 @@ class SchemaChanges {
     return query<IFeatureDataset>(all[choice % all.size()]);
   }
   Ref<IDomain> domain(uint32_t choice) {
-    const auto all = itemsOf<IDomain>(ask(*query<IWorkspaceDomains>(workspace_), &IWorkspaceDomains::get_Domains));
+    const auto all = itemsOf(ask(*query<IWorkspaceDomains>(workspace_), &IWorkspaceDomains::get_Domains));
     return all.empty() ? nullptr : all[choice % all.size()];
   }
   static Ref<IField> lastField(const Ref<ITable>& table) {

@@ -111,10 +111,7 @@ void expectCurrentCatalog(const Ref<IWorkspace>& workspace, const std::string& p
               testing::IsEmpty());
   Ref<ICatalogItemsResultPortion> portion;
   check(query<ICatalogDatasetImpl>(catalogOf(workspace))->SearchItems(nullptr, nullptr, portion.out()));
-  const auto items = ask(*portion, &ICatalogItemsResultPortion::get_CatalogItems);
-  for (int32_t i = 0; i < ask(*items, &ICatalogItems::get_Count); ++i) {
-    Ref<ICatalogItem> item;
-    check(items->get_Element(i, item.out()));
+  for (const auto& item : elementsOf(ask(*portion, &ICatalogItemsResultPortion::get_CatalogItems))) {
     const Guid type = ask(*item, &ICatalogItem::get_Type);
     if (type == kFolderItemType || type == kWorkspaceItemType) continue;
     EXPECT_EQ(definitionOf(item), newDefinitionOf(workspace, *item))

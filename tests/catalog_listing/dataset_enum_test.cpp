@@ -48,11 +48,9 @@ class DatasetEnum : public City {
         << stored::lastError();
   }
   void hide(const char16_t* table) const {
-    const auto catalog = ask(*query<IWorkspaceCatalog>(workspace_), &IWorkspaceCatalog::GetCatalogDataset);
-    Ref<ICatalogItem> item;
-    ASSERT_EQ(query<ICatalogSearch>(catalog)->GetItemByName(kTableItemType, BString(table), item.out()), S_OK);
+    const auto item = stored::itemNamed(workspace_, kTableItemType, table);
     check(query<ICatalogItemImpl>(item)->put_VisibleValue(VARIANT_FALSE));
-    ASSERT_EQ(query<ICatalogEdit>(catalog)->UpdateItem(item.get()), S_OK) << stored::lastError();
+    ASSERT_EQ(query<ICatalogEdit>(stored::catalogOf(workspace_))->UpdateItem(item.get()), S_OK) << stored::lastError();
   }
 
   Ref<IEnumDatasetName> names(const Ref<IUnknown>& parent = {}) const {
@@ -78,27 +76,27 @@ const Strings kInRoads = {"Streets", "Lanes",   "Signs",       "Surface",    "Si
 const Strings kInWater = {"Rivers", "Pipes", "Shores", "Flow", "RiverPipes"};
 
 TEST_F(DatasetEnum, ListsEachDatasetInItsContainerOnce) {
-  const Strings top = namesIn<IDatasetName>(names());
+  const Strings top = namesIn(names());
   EXPECT_THAT(top, UnorderedElementsAreArray(kTopLevel));
   EXPECT_EQ(top.back(), "Loose") << "tables without an item come last";
   const auto roads = featureDataset(u"Roads");
-  EXPECT_THAT(namesIn<IDatasetName>(names(roads)), UnorderedElementsAreArray(kInRoads));
+  EXPECT_THAT(namesIn(names(roads)), UnorderedElementsAreArray(kInRoads));
   // The parent may also be a name.
   const auto water = query<IDatasetName>(ask(*featureDataset(u"Water"), &IDataset::get_FullName));
-  EXPECT_THAT(namesIn<IDatasetName>(names(water)), UnorderedElementsAreArray(kInWater));
-  EXPECT_THAT(namesIn<IDatasetName>(ask(*water, &IDatasetName::get_SubsetNames)), UnorderedElementsAreArray(kInWater));
+  EXPECT_THAT(namesIn(names(water)), UnorderedElementsAreArray(kInWater));
+  EXPECT_THAT(namesIn(ask(*water, &IDatasetName::get_SubsetNames)), UnorderedElementsAreArray(kInWater));
 }
 
 TEST_F(DatasetEnum, AStarIncludesTheContentsOfAllContainers) {
   Strings all = kTopLevel;
   all.insert(all.end(), kInRoads.begin(), kInRoads.end());
   all.insert(all.end(), kInWater.begin(), kInWater.end());
-  EXPECT_THAT(namesIn<IItemInfo>(infos(u"*")), UnorderedElementsAreArray(all));
-  EXPECT_THAT(namesIn<IItemInfo>(infos(u"")), UnorderedElementsAreArray(kTopLevel));
-  EXPECT_THAT(namesIn<IItemInfo>(infos(u"water")), UnorderedElementsAreArray(kInWater));
+  EXPECT_THAT(namesIn(infos(u"*")), UnorderedElementsAreArray(all));
+  EXPECT_THAT(namesIn(infos(u"")), UnorderedElementsAreArray(kTopLevel));
+  EXPECT_THAT(namesIn(infos(u"water")), UnorderedElementsAreArray(kInWater));
 }
 
-// Its capital is "I", so the workspace does not find these datasets by their names in upper case.
+// The capital of the dotless i is "I", so the workspace does not find these datasets by their names in upper case.
 TEST_F(DatasetEnum, ListsNamesWithADotlessI) {
   using namespace stored;
   const auto borders = newFeatureDataset(workspace_, u"Sınırlar");
@@ -111,18 +109,18 @@ TEST_F(DatasetEnum, ListsNamesWithADotlessI) {
   Strings top = kTopLevel;
   for (const char16_t* name : {u"Sınırlar", u"Yapılar", u"Kayıt"}) top.push_back(toUtf8(name));
   const Strings inside{toUtf8(u"Sınır"), toUtf8(u"SınırTopo")};
-  EXPECT_THAT(namesIn<IDatasetName>(names()), UnorderedElementsAreArray(top));
-  EXPECT_THAT(namesIn<IDatasetName>(names(borders)), UnorderedElementsAreArray(inside));
-  EXPECT_THAT(namesIn<IItemInfo>(infos(u"")), UnorderedElementsAreArray(top));
-  EXPECT_THAT(namesIn<IItemInfo>(infos(u"Sınırlar")), UnorderedElementsAreArray(inside));
+  EXPECT_THAT(namesIn(names()), UnorderedElementsAreArray(top));
+  EXPECT_THAT(namesIn(names(borders)), UnorderedElementsAreArray(inside));
+  EXPECT_THAT(namesIn(infos(u"")), UnorderedElementsAreArray(top));
+  EXPECT_THAT(namesIn(infos(u"Sınırlar")), UnorderedElementsAreArray(inside));
 
   const auto listings = create<IRelationshipClassEnumFactoryImpl>(CLSID_RelationshipClassEnumFactoryImpl);
   Ref<IEnumDataset> classes;
   ASSERT_EQ(listings->CreateDatasetEnumForWorkspace(workspace_.get(), nullptr, VARIANT_TRUE, classes.out()), S_OK);
-  EXPECT_THAT(namesIn<IDataset>(classes), testing::Contains(toUtf8(u"Yapılar")));
+  EXPECT_THAT(namesIn(classes), testing::Contains(toUtf8(u"Yapılar")));
 }
 
-// A host has put them there.
+// A host may move the items of datasets into folders.
 TEST_F(DatasetEnum, ListsWhatIsInFolders) {
   using namespace stored;
   const auto catalog = catalogOf(workspace_);
@@ -146,16 +144,16 @@ TEST_F(DatasetEnum, ListsWhatIsInFolders) {
     check(place->put_OriginID(plans));
     EXPECT_EQ(edit->UpdateRelationship(place.get()), S_OK) << lastError();
   }
-  EXPECT_THAT(namesIn<IDatasetName>(names()), UnorderedElementsAreArray(kTopLevel));
+  EXPECT_THAT(namesIn(names()), UnorderedElementsAreArray(kTopLevel));
 
   // The links describe datasets elsewhere.
   const Guid others = add(kFolderItemType, u"Others", {});
   for (const auto& [type, name] :
        {std::pair{kTableItemType, u"Notes"}, {kFeatureClassItemType, u"Streets"}, {kFeatureDatasetItemType, u"Water"}})
     add(type, name, others);
-  EXPECT_THAT(namesIn<IDatasetName>(names()), UnorderedElementsAreArray(kTopLevel));
+  EXPECT_THAT(namesIn(names()), UnorderedElementsAreArray(kTopLevel));
   const auto water = query<IDatasetName>(ask(*featureDataset(u"Water"), &IDataset::get_FullName));
-  EXPECT_THAT(namesIn<IDatasetName>(ask(*water, &IDatasetName::get_SubsetNames)), UnorderedElementsAreArray(kInWater));
+  EXPECT_THAT(namesIn(ask(*water, &IDatasetName::get_SubsetNames)), UnorderedElementsAreArray(kInWater));
 }
 
 TEST_F(DatasetEnum, ListsDatasetsWhoseTypeAHostHasRefined) {
@@ -173,9 +171,9 @@ TEST_F(DatasetEnum, ListsDatasetsWhoseTypeAHostHasRefined) {
     check(item->put_Type(subtype));
     ASSERT_EQ(query<ICatalogEdit>(catalog)->UpdateItem(item.get()), S_OK) << lastError();
   }
-  EXPECT_THAT(namesIn<IDatasetName>(names()), UnorderedElementsAreArray(kTopLevel));
-  EXPECT_THAT(namesIn<IDatasetName>(names(featureDataset(u"Roads"))), UnorderedElementsAreArray(kInRoads));
-  EXPECT_THAT(namesIn<IItemInfo>(infos(u"water")), UnorderedElementsAreArray(kInWater));
+  EXPECT_THAT(namesIn(names()), UnorderedElementsAreArray(kTopLevel));
+  EXPECT_THAT(namesIn(names(featureDataset(u"Roads"))), UnorderedElementsAreArray(kInRoads));
+  EXPECT_THAT(namesIn(infos(u"water")), UnorderedElementsAreArray(kInWater));
 }
 
 TEST_F(DatasetEnum, OpensDatasetsAndLeavesOutThoseThatAreGone) {
@@ -185,7 +183,7 @@ TEST_F(DatasetEnum, OpensDatasetsAndLeavesOutThoseThatAreGone) {
   ASSERT_EQ(query<IDataset>(stored::openTable(workspace_, u"Notes"))->Delete(), S_OK) << stored::lastError();
   Strings left = kTopLevel;
   std::erase(left, "Notes");
-  EXPECT_THAT(namesIn<IDataset>(query<IEnumDataset>(list)), UnorderedElementsAreArray(left));
+  EXPECT_THAT(namesIn(query<IEnumDataset>(list)), UnorderedElementsAreArray(left));
 }
 
 TEST_F(DatasetEnum, ResetReplaysWhatWasReturned) {
@@ -195,7 +193,7 @@ TEST_F(DatasetEnum, ResetReplaysWhatWasReturned) {
   for (int i = 0; i < 3; ++i) first.push_back(nameOf(ask(*list, &IEnumDatasetName::Next)));
   for (int round = 0; round < 2; ++round) {
     ASSERT_EQ(list->Reset(), S_OK);
-    EXPECT_THAT(namesIn<IDatasetName>(list), ElementsAreArray(first));
+    EXPECT_THAT(namesIn(list), ElementsAreArray(first));
   }
 }
 
@@ -206,7 +204,7 @@ TEST_F(DatasetEnum, IsInitializedOnceAndOnlyForAContainerThatExists) {
   EXPECT_EQ(list->InitializeForItemInfos(workspace_.get(), 0, BString(u"Nowhere' OR '1'='1")), error::ItemNotFound);
   ASSERT_EQ(list->Initialize(workspace_.get(), VARIANT_TRUE, nullptr), S_OK);
   EXPECT_EQ(list->InitializeForItemInfos(workspace_.get(), 0, nullptr), E_UNEXPECTED);
-  EXPECT_THAT(namesIn<IDatasetName>(query<IEnumDatasetName>(list)), UnorderedElementsAreArray(kTopLevel));
+  EXPECT_THAT(namesIn(query<IEnumDatasetName>(list)), UnorderedElementsAreArray(kTopLevel));
 }
 
 }  // namespace

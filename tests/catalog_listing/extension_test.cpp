@@ -23,9 +23,7 @@ class CatalogExtension : public testing::Test {
   }
   static Ref<IDataElement> elementFor(const char16_t* name) {
     const auto element = create<IDataElement>(CLSID_CatalogDataElement);
-    Ref<ISpatialReference> reference;
-    check(create<ISpatialReferenceMaker>(CLSID_SpatialReferenceFactory)->CreateFromCode(4326, reference.out()));
-    check(query<IGeoDatasetElement>(element)->putref_SpatialReference(reference.get()));
+    check(query<IGeoDatasetElement>(element)->putref_SpatialReference(reference(kWgs84).get()));
     check(element->put_Name(BString(name)));
     return element;
   }
@@ -50,7 +48,7 @@ TEST_F(CatalogExtension, CreatesCatalogsThatAreFoundAgain) {
 
   auto list = create<ICatalogDatasetEnumImpl>(CLSID_CatalogDatasetEnum);
   ASSERT_EQ(list->Initialize(workspace_.get(), VARIANT_TRUE, nullptr), S_OK) << stored::lastError();
-  EXPECT_THAT(namesIn<IDatasetName>(query<IEnumDatasetName>(list)), testing::IsEmpty()) << "its tables are private";
+  EXPECT_THAT(namesIn(query<IEnumDatasetName>(list)), testing::IsEmpty()) << "its tables are private";
 
   created = found = nullptr;
   list = nullptr;

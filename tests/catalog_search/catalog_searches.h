@@ -7,6 +7,7 @@
 
 #include "catalog_edits/catalogs.h"
 #include "platform/values/guid_text.h"
+#include "support/enumerated.h"
 
 namespace vorn::stored {
 
@@ -19,13 +20,8 @@ template <class Portion, class List, class Element>
 Texts uuidsIn(const Ref<Portion>& portion, HRESULT (Portion::*getList)(List**) noexcept,
               HRESULT (Element::*getUuid)(Guid*) noexcept) {
   Texts uuids;
-  const Ref<List> list = portion ? ask(*portion, getList) : nullptr;
-  const int32_t count = list ? ask(*list, &List::get_Count) : 0;
-  for (int32_t i = 0; i < count; ++i) {
-    Ref<Element> element;
-    EXPECT_EQ(list->get_Element(i, element.out()), S_OK);
+  for (const auto& element : elementsOf(portion ? ask(*portion, getList) : nullptr))
     uuids.push_back(textOf(ask(*element, getUuid)));
-  }
   return uuids;
 }
 inline Texts uuidsIn(const Ref<ICatalogItemsResultPortion>& portion) {

@@ -2,9 +2,9 @@
 #include <vorn/collections.h>
 #include <vorn/item_info.h>
 #include <vorn/metadata.h>
-#include <vorn/streams.h>
 
 #include "catalog_search/catalog_searches.h"
+#include "support/stream_bytes.h"
 
 namespace vorn::stored {
 namespace {
@@ -210,17 +210,11 @@ TEST_F(CatalogSearch, AnAddedItemDoesNotStoreItsDocumentAgain) {
 }
 
 TEST_F(CatalogSearch, ContingentValuesBelongToTables) {
-  const auto bytes = create<IByteBufferStream>(CLSID_MemoryStream);
-  ASSERT_EQ(bytes->ImportFromMemory("abc", 3), S_OK);
-  const Variant values{Ref<IUnknown>(bytes)};
+  const Variant values(streamOf("abc"));
   const auto expectStored = [&](const char16_t* table) {
     Ref<IByteBufferStream> found;
     ASSERT_EQ(catalog_->GetContingentValues(BString(table), found.out()), S_OK) << lastError();
-    void* data = nullptr;
-    uint32_t size = 0;
-    ASSERT_TRUE(found);
-    ASSERT_EQ(found->GetBuffer(&data, &size), S_OK);
-    EXPECT_EQ(std::string(static_cast<const char*>(data), size), "abc");
+    EXPECT_EQ(bytesOf(found), "abc");
   };
   Ref<IByteBufferStream> found;
   addItem(kTableItemType, u"Trees");

@@ -2,12 +2,11 @@
 #include <vorn/data_elements.h>
 #include <vorn/item_info.h>
 #include <vorn/names.h>
-#include <vorn/spatial_reference.h>
 #include <vorn/versions.h>
 
 #include "catalog_edits/catalogs.h"
 #include "platform/values/guid_text.h"
-#include "storage/rows.h"
+#include "spatial/classes.h"
 
 namespace vorn::stored {
 namespace {
@@ -24,24 +23,15 @@ class CatalogTablesTest : public CatalogTest {
     EXPECT_EQ(query<IFeature>(row)->get_ShapeCopy(shape.out()), S_OK) << lastError();
     return shape;
   }
-  // Adds an item whose definition has these bounds.
-  Guid addWithShape(const char16_t* name, WKSEnvelope bounds, int32_t reference) {
-    const auto envelope = create<IEnvelope>(CLSID_Envelope);
-    EXPECT_EQ(envelope->PutWKSCoords(&bounds), S_OK);
-    EXPECT_EQ(envelope->putref_SpatialReference(newReference(reference).get()), S_OK);
+  // Adds an item whose definition has this extent.
+  Guid addWithExtent(const char16_t* name, const Ref<IGeometry>& extent) {
     const auto description = create<IGeoDatasetElement>(CLSID_FeatureClassDataElement);
-    EXPECT_EQ(description->putref_Extent(envelope.get()), S_OK);
+    EXPECT_EQ(description->putref_Extent(query<IEnvelope>(extent).get()), S_OK);
     const auto item = newItem(kFeatureClassItemType, name);
     EXPECT_EQ(item->putref_DataElement(description.get()), S_OK) << lastError();
     Ref<ICatalogItem> added;
     EXPECT_EQ(edit_->AddItem(item.get(), {}, added.out()), S_OK) << lastError();
     return added ? ask(*added, &ICatalogItem::get_UUID) : Guid();
-  }
-  static Ref<ISpatialReference> newReference(int32_t code) {
-    Ref<ISpatialReference> reference;
-    EXPECT_EQ(create<ISpatialReferenceMaker>(CLSID_SpatialReferenceFactory)->CreateFromCode(code, reference.out()),
-              S_OK);
-    return reference;
   }
 };
 
@@ -171,27 +161,20 @@ TEST_F(CatalogTablesTest, EveryPropertyOfAnItemIsStoredAndPartialItemsKeepTheRes
 }
 
 TEST_F(CatalogTablesTest, FootprintsAreAreasInWgs84AndSurviveUpdatesAndCopies) {
-  const Guid town = addWithShape(u"Town", {500000, 5500000, 510000, 5510000}, 32632);
-  WKSEnvelope bounds;
-  const auto boundsOf = [&](const Guid& uuid) {
-    const auto shape = shapeOf(uuid);
-    bounds = {};
-    EXPECT_EQ(shape ? query<IEnvelopeQuery>(shape)->QueryWKSEnvelope(&bounds) : S_OK, S_OK);
-    return shape;
-  };
-  ASSERT_TRUE(boundsOf(town));
-  EXPECT_NEAR(bounds.XMin, 9, 0.01);
-  EXPECT_NEAR(bounds.YMin, 49.65, 0.01);
+  const Guid town = addWithExtent(u"Town", in(kUtm32, envelope(500000, 5500000, 510000, 5510000)));
+  ASSERT_TRUE(shapeOf(town));
+  EXPECT_NEAR(boundsOf(shapeOf(town)).XMin, 9, 0.01);
+  EXPECT_NEAR(boundsOf(shapeOf(town)).YMin, 49.65, 0.01);
 
   // A dataset with a single point gets a small area around it.
-  const Guid tree = addWithShape(u"Tree", {9, 50, 9, 50}, 4326);
-  ASSERT_TRUE(boundsOf(tree));
-  EXPECT_LT(bounds.XMin, 9);
-  EXPECT_GT(bounds.XMax, 9);
-  EXPECT_NEAR(bounds.XMax, 9, 1e-5);
+  const auto tree = shapeOf(addWithExtent(u"Tree", in(kWgs84, envelope(9, 50, 9, 50))));
+  ASSERT_TRUE(tree);
+  EXPECT_LT(boundsOf(tree).XMin, 9);
+  EXPECT_GT(boundsOf(tree).XMax, 9);
+  EXPECT_NEAR(boundsOf(tree).XMax, 9, 1e-5);
 
   // These coordinates are outside of the range of their system, so they have no position in WGS 84.
-  EXPECT_FALSE(boundsOf(addWithShape(u"Nowhere", {1e12, 1e12, 2e12, 2e12}, 32632)));
+  EXPECT_FALSE(shapeOf(addWithExtent(u"Nowhere", in(kUtm32, envelope(1e12, 1e12, 2e12, 2e12)))));
 
   const auto item = this->item(town);
   ASSERT_TRUE(item) << lastError();
@@ -200,12 +183,12 @@ TEST_F(CatalogTablesTest, FootprintsAreAreasInWgs84AndSurviveUpdatesAndCopies) {
   EXPECT_EQ(info->put_Title(BString(u"Our town")), S_OK);
   EXPECT_EQ(item->putref_ItemInfo(info.get()), S_OK);
   ASSERT_EQ(edit_->UpdateItem(item.get()), S_OK) << lastError();
-  EXPECT_TRUE(boundsOf(town));
+  EXPECT_TRUE(shapeOf(town));
 
   Ref<ICatalogItem> copy;
   ASSERT_EQ(edit_->AddItem(this->item(town).get(), folder(u"Copies"), copy.out()), S_OK) << lastError();
   const Guid uuid = ask(*copy, &ICatalogItem::get_UUID);
-  EXPECT_TRUE(boundsOf(uuid));
+  EXPECT_TRUE(shapeOf(uuid));
   const auto copied = ask(*this->item(uuid), &ICatalogItem::get_ItemInfo);
   ASSERT_TRUE(copied);
   EXPECT_EQ(ask(*copied, &IItemInfo::get_Title).view(), u"Our town");

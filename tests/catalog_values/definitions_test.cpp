@@ -1,8 +1,6 @@
 // The definitions of items, and the columns that are derived from them.
 #include <gmock/gmock.h>
 
-#include <vorn/spatial_reference.h>
-
 #include "catalog_edits/catalogs.h"
 #include "framework/files/private_files.h"
 #include "platform/system/registry.h"
@@ -40,8 +38,7 @@ TEST(ItemDefinition, SetsTheSubtypesAndInfos) {
 }
 
 TEST(ItemDefinition, TheFootprintIsThatOfTheExtent) {
-  Ref<ISpatialReference> utm;
-  check(create<ISpatialReferenceMaker>(CLSID_SpatialReferenceFactory)->CreateFromCode(32632, utm.out()));
+  const auto utm = reference(kUtm32);
   const auto boundsFor = [](const WKSEnvelope& extent, const Ref<ISpatialReference>& reference) {
     const auto envelope = create<IEnvelope>(CLSID_Envelope);
     check(envelope->PutWKSCoords(&extent));

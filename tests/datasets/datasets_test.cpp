@@ -188,7 +188,7 @@ TEST_F(DatasetsTest, ARelationshipClassDescribesItsEnds) {
   const auto inRole = [](const Ref<IFeatureClass>& end, int32_t role) {
     Ref<IEnumRelationshipClass> found;
     EXPECT_EQ(end->get_RelationshipClasses(role, found.out()), S_OK);
-    return itemsOf<IRelationshipClass>(found).size();
+    return itemsOf(found).size();
   };
   EXPECT_THAT((std::vector{inRole(roads_.streets, 1), inRole(roads_.streets, 2), inRole(roads_.streets, 3),
                            inRole(roads_.junctions, 1), inRole(roads_.junctions, 2), inRole(roads_.junctions, 3)}),

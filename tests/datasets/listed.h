@@ -6,34 +6,28 @@
 
 #include "platform/answer.h"
 #include "storage/roads.h"
+#include "support/enumerated.h"
 
 namespace vorn::stored {
 
 inline std::string nameOf(const Ref<IDataset>& dataset) { return toUtf8(ask(*dataset, &IDataset::get_Name).view()); }
 inline std::string nameOf(const Ref<IDatasetName>& name) { return toUtf8(ask(*name, &IDatasetName::get_Name).view()); }
 
-template <class Item, class IEnum>
-std::vector<Ref<Item>> itemsOf(const Ref<IEnum>& enumerator) {
-  std::vector<Ref<Item>> items;
-  for (Ref<Item> item; enumerator && fetched(enumerator->Next(item.out()));) items.push_back(item);
-  return items;
-}
-
 inline std::vector<Ref<IDataset>> datasetsOf(const Ref<IWorkspace>& workspace, vornDatasetType type = vornDTAny) {
   Ref<IEnumDataset> datasets;
   EXPECT_EQ(workspace->get_Datasets(type, datasets.out()), S_OK) << lastError();
-  return itemsOf<IDataset>(datasets);
+  return itemsOf(datasets);
 }
 inline std::vector<Ref<IDatasetName>> namesOf(const Ref<IWorkspace>& workspace, vornDatasetType type = vornDTAny) {
   Ref<IEnumDatasetName> names;
   EXPECT_EQ(workspace->get_DatasetNames(type, names.out()), S_OK) << lastError();
-  return itemsOf<IDatasetName>(names);
+  return itemsOf(names);
 }
 inline std::vector<Ref<IDataset>> contentsOf(const Ref<IDataset>& dataset) {
-  return itemsOf<IDataset>(ask(*dataset, &IDataset::get_Subsets));
+  return itemsOf(ask(*dataset, &IDataset::get_Subsets));
 }
 inline std::vector<Ref<IDatasetName>> contentsOf(const Ref<IDatasetName>& name) {
-  return itemsOf<IDatasetName>(ask(*name, &IDatasetName::get_SubsetNames));
+  return itemsOf(ask(*name, &IDatasetName::get_SubsetNames));
 }
 
 // For example "Roads(Junctions Streets) Notes".

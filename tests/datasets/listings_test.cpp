@@ -88,7 +88,7 @@ TEST_F(ListingsTest, DeletedDatasetsAndBrokenViewsDoNotSpoilAListing) {
   ASSERT_EQ(workspace_->get_Datasets(vornDTAny, earlier.out()), S_OK);
   const auto roads = query<IFeatureDatasetName>(ask(*roads_.dataset, &IDataset::get_FullName));
   ASSERT_EQ(roads_.dataset->Delete(), S_OK);
-  EXPECT_EQ(outline(itemsOf<IDataset>(earlier)), "owners Plain's Trees OwnedTrees");
+  EXPECT_EQ(outline(itemsOf(earlier)), "owners Plain's Trees OwnedTrees");
   EXPECT_EQ(outline(namesOf(workspace_)), "owners Plain's StreetView Trees OwnedTrees");
   Ref<IEnumDatasetName> names;
   EXPECT_EQ(roads->get_FeatureClassNames(names.out()), error::DatasetNotFound);
@@ -98,14 +98,14 @@ TEST_F(ListingsTest, AClassThatWasRenamedSinceIsListedByItsNewName) {
   Ref<IEnumDataset> earlier;
   ASSERT_EQ(workspace_->get_Datasets(vornDTFeatureClass, earlier.out()), S_OK);
   ASSERT_EQ(query<IDataset>(openTable(workspace_, u"Trees"))->Rename(BString(u"Oaks")), S_OK) << lastError();
-  EXPECT_THAT(outline(itemsOf<IDataset>(earlier)), testing::HasSubstr("Oaks"));
+  EXPECT_THAT(outline(itemsOf(earlier)), testing::HasSubstr("Oaks"));
 }
 
 TEST_F(ListingsTest, SchemaLocksAreListed) {
   const auto locksOf = [](const Ref<ISchemaLock>& table) {
     std::vector<vornSchemaLock> types;
     const auto locks = query<IEnumSchemaLockInfo>(ask(*table, &ISchemaLock::GetCurrentSchemaLocks));
-    for (const auto& lock : itemsOf<ISchemaLockInfo>(locks)) {
+    for (const auto& lock : itemsOf(locks)) {
       EXPECT_EQ(ask(*lock, &ISchemaLockInfo::get_TableName).view(), u"Streets");
       types.push_back(ask(*lock, &ISchemaLockInfo::get_SchemaLockType));
     }

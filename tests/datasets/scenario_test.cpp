@@ -109,8 +109,7 @@ TEST_P(SharedWorkspaceTest, TwoProcessesShareAWorkspaceThroughItsNames) {
   Ref<IEnumBSTR> tables;
   ASSERT_EQ(extension->GetPrivateDatasetNames(vornDTFeatureClass, tables.out()), S_OK);
   std::vector<std::string> opened;
-  for (BString table; fetched(tables->Next(table.out()));)
-    opened.push_back(nameOf(query<IDataset>(openTable(workspace, table))));
+  for (const BString& table : itemsOf(tables)) opened.push_back(nameOf(query<IDataset>(openTable(workspace, table))));
   EXPECT_THAT(opened, ElementsAre(EndsWith("_DirtyAreas"), EndsWith("_PolyErrors"), EndsWith("_LineErrors"),
                                   EndsWith("_PointErrors")));
 

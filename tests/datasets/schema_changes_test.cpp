@@ -71,7 +71,7 @@ std::multiset<std::string> enumeratedPaths(const Ref<IWorkspace>& workspace) {
   Ref<IEnumDatasetName> names;
   const auto add = [&](HRESULT result, const std::string& container) {
     ASSERT_EQ(result, S_OK) << lastError();
-    addPaths(itemsOf<IDatasetName>(names), container, paths);
+    addPaths(itemsOf(names), container, paths);
   };
   add(relations->CreateNameEnumForWorkspace(workspace.get(), nullptr, VARIANT_FALSE, names.out()), "");
   for (const auto& dataset : namesOf(workspace, vornDTFeatureDataset)) {

@@ -24,13 +24,6 @@ using namespace stored;
 using testing::ElementsAre;
 using testing::UnorderedElementsAre;
 
-template <class IEnum>
-std::vector<std::string> stringsIn(const Ref<IEnum>& enumerator) {
-  std::vector<std::string> strings;
-  for (BString text; fetched(enumerator->Next(text.out()));) strings.push_back(toUtf8(text.view()));
-  return strings;
-}
-
 class UpgradeSupportTest : public testing::Test {
  protected:
   std::vector<Ref<IDataset>> everyDataset() const {
@@ -150,7 +143,7 @@ TEST_F(UpgradeSupportTest, TableNamesIncludeClassesInsideFeatureDatasets) {
   Ref<IEnumDatasetName> names;
   ASSERT_EQ(listed->GetDatasetNames(VARIANT_TRUE, names.out()), S_OK) << lastError();
   std::vector<std::string> found;
-  for (const auto& name : itemsOf<IDatasetName>(names)) found.push_back(nameOf(name));
+  for (const auto& name : itemsOf(names)) found.push_back(nameOf(name));
   EXPECT_THAT(found, ElementsAre("Owners", "Junctions", "Streets", "T_1_DirtyAreas", "T_1_LineErrors",
                                  "T_1_PointErrors", "T_1_PolyErrors"));
   BString category;
@@ -264,8 +257,7 @@ TEST_P(NewerFileTest, AttributeRulesAreStoredAndDeleted) {
   const auto storedRules = [&] {
     std::vector<std::string> domains;
     const auto theirs = openWorkspace(folder_.file(), CLSID_ServerWorkspaceFactory);
-    for (const auto& rule :
-         itemsOf<IRule>(ask(*query<IValidation>(openTable(theirs, u"Streets")), &IValidation::get_Rules)))
+    for (const auto& rule : itemsOf(ask(*query<IValidation>(openTable(theirs, u"Streets")), &IValidation::get_Rules)))
       domains.push_back(toUtf8(ask(*query<IAttributeRule>(rule), &IAttributeRule::get_DomainName).view()));
     return domains;
   };

@@ -135,8 +135,7 @@ Lines contentOf(const std::string& folder) {
 Lines shownBy(const Ref<IWorkspace>& workspace) {
   Lines lines;
   addDatasets(datasetsOf(workspace), "", lines);
-  for (const auto& domain :
-       itemsOf<IDomain>(ask(*query<IWorkspaceDomains>(workspace), &IWorkspaceDomains::get_Domains)))
+  for (const auto& domain : itemsOf(ask(*query<IWorkspaceDomains>(workspace), &IWorkspaceDomains::get_Domains)))
     lines.push_back("domain " + textOf(ask(*domain, &IDomain::get_Name)));
   std::ranges::sort(lines);
   return lines;

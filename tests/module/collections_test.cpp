@@ -11,7 +11,7 @@
 #include <vorn/workspace_records.h>
 
 #include "framework/documents/document.h"
-#include "framework/streams/stream.h"
+#include "framework/streams/stream_bytes.h"
 #include "platform/answer.h"
 #include "support/class_samples.h"
 #include "support/failing_memory.h"
@@ -92,27 +92,17 @@ std::u16string names(const C& fields) {
   return result;
 }
 
-Ref<IStream> streamOf(std::string_view bytes) {
-  Ref<IStream> stream;
-  EXPECT_EQ(CreateMemoryStream(stream.out()), S_OK);
-  EXPECT_EQ(QxStreamWrite(stream.get(), bytes.data(), static_cast<uint32_t>(bytes.size())), S_OK);
-  EXPECT_EQ(stream->Seek(0, SeekFrom::Start, nullptr), S_OK);
-  return stream;
-}
-
 template <class C>
 std::string bytesOf(const C& object, int32_t clearDirty = false) {
-  const auto stream = streamOf({});
+  const auto stream = memoryStreamOf("");
   EXPECT_EQ(query<IPersistStream>(object)->Save(stream.get(), clearDirty), S_OK);
   EXPECT_EQ(stream->Seek(0, SeekFrom::Start, nullptr), S_OK);
-  std::string bytes(bytesLeft(stream.get()), '\0');
-  EXPECT_EQ(QxStreamRead(stream.get(), bytes.data(), static_cast<uint32_t>(bytes.size())), S_OK);
-  return bytes;
+  return readToEnd(*stream);
 }
 
 template <class C>
 HRESULT load(const C& object, std::string_view bytes) {
-  return query<IPersistStream>(object)->Load(streamOf(bytes).get());
+  return query<IPersistStream>(object)->Load(memoryStreamOf(bytes).get());
 }
 
 TEST(CollectionsTest, EachReportsItsInterfacesClassIdAndFirstVersion) {
@@ -207,7 +197,7 @@ TEST(CollectionsTest, KeepTheirElementsInOrder) {
   EXPECT_EQ(fields->Insert(-1, newField(u"e").get()), S_OK);
   EXPECT_EQ(names(fields), u"abcd-e");
   EXPECT_EQ(names(throughXml(fields.get())), u"abcde");
-  EXPECT_EQ(query<IPersistStream>(fields)->Save(streamOf({}).get(), false), E_UNEXPECTED)
+  EXPECT_EQ(query<IPersistStream>(fields)->Save(memoryStreamOf("").get(), false), E_UNEXPECTED)
       << "it could not be read back";
 
   Ref<IField> field;
@@ -322,7 +312,7 @@ TEST(CollectionsTest, ReportOutOfMemory) {
   const auto ninth = newField(u"9");
   EXPECT_EQ(withFailingMemory([&] { return fields->Add(ninth.get()); }), S_OK);
   EXPECT_EQ(names(fields), u"123456789");
-  const auto stream = streamOf(bytesOf(fields));
+  const auto stream = memoryStreamOf(bytesOf(fields));
   const auto loaded = create<IPersistStream>(CLSID_FieldArray);
   EXPECT_EQ(withFailingMemory([&] {
               static_cast<void>(stream->Seek(0, SeekFrom::Start, nullptr));

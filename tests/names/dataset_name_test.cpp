@@ -73,10 +73,10 @@ TEST(SavedDatasetNameTest, EveryListedNameOpensItsDatasetInAnotherProcess) {
     check(town.workspace->ExecuteSQL(BString(u"CREATE TABLE Plain (a INTEGER)")));
     Ref<IEnumDatasetName> topLevel;
     check(town.workspace->get_DatasetNames(vornDTAny, topLevel.out()));
-    auto names = itemsOf(*topLevel, &IEnumDatasetName::Next);
+    auto names = itemsOf(topLevel);
     for (size_t i = 0; i < names.size(); ++i)
       if (const auto subsets = ask(*names[i], &IDatasetName::get_SubsetNames))
-        std::ranges::copy(itemsOf(*subsets, &IEnumDatasetName::Next), std::back_inserter(names));
+        std::ranges::copy(itemsOf(subsets), std::back_inserter(names));
     std::ofstream(folder.file("names"), std::ios::binary) << bytesOfValues(names);
     EXPECT_EQ(other.ask(0), S_OK);
   }

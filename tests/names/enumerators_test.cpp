@@ -108,7 +108,7 @@ TEST(SchemaLockEnumTest, AddingItselfSharesEachLockOnce) {
   check(edit->AddEnum(locks.get()));
   check(locks->Reset());
 
-  const auto all = itemsOf(*locks, &IEnumSchemaLockInfo::Next);
+  const auto all = itemsOf(locks);
   ASSERT_EQ(all.size(), 2u);
   EXPECT_EQ(all[0], all[1]);
   EXPECT_EQ(ask(*all[0], &ISchemaLockInfo::get_SchemaLockType), vornExclusiveSchemaLock);

@@ -10,6 +10,7 @@
 #include "platform/answer.h"
 #include "storage/workspaces.h"
 #include "support/class_samples.h"
+#include "support/enumerated.h"
 
 namespace vorn::named {
 
@@ -22,18 +23,11 @@ std::string nameOf(const Ref<J>& object) {
   return name ? toUtf8(ask(*name, &IDatasetName::get_Name).view()) : "(none)";
 }
 
-// Reads an enumeration to its end.
-template <class IEnum, class I>
-std::vector<Ref<I>> itemsOf(IEnum& items, HRESULT (IEnum::*next)(I**) noexcept) {
-  std::vector<Ref<I>> all;
-  for (Ref<I> item; fetched((items.*next)(item.out()));) all.push_back(item);
-  return all;
-}
 template <class IEnum>
 Strings namesIn(const Ref<IEnum>& items) {
   if (!items) return {"(null)"};
   Strings names;
-  for (const auto& item : itemsOf(*items, &IEnum::Next)) names.push_back(nameOf(item));
+  for (const auto& item : itemsOf(items)) names.push_back(nameOf(item));
   return names;
 }
 

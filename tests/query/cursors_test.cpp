@@ -5,11 +5,10 @@
 #include <numeric>
 
 #include <vorn/cursors.h>
-#include <vorn/events.h>
 
 #include "framework/cloning/cloning.h"
 #include "platform/answer.h"
-#include "platform/component.h"
+#include "storage/listeners.h"
 #include "storage/rows.h"
 
 namespace vorn {
@@ -179,11 +178,7 @@ class ObjectCursorTest : public testing::Test {
     EXPECT_EQ(setup->Setup(table.get(), flag(forUpdate), where(clause).get()), S_OK) << lastError();
     return query<ICursor>(setup);
   }
-  std::u16string nameOf(int64_t oid) {
-    Ref<IRow> row;
-    EXPECT_EQ(table->GetRow(oid, row.out()), S_OK) << lastError();
-    return std::u16string(view(valueOf(row, 1).bstrVal));
-  }
+  std::u16string nameOf(int64_t oid) { return std::u16string(view(valueOf(getRow(table, oid), 1).bstrVal)); }
 
   const Folder folder;
   const Ref<ITable> table =
@@ -212,26 +207,15 @@ TEST_F(ObjectCursorTest, InsertsObjects) {
   EXPECT_EQ(cursor->Flush(), S_OK);
 }
 
-// Keeps the object of the last OnCreate event.
-class CreationListener final : public Implements<CreationListener, IObjectClassEvents> {
- public:
-  static constexpr ClassInfo about{.name = u"CreationListener"};
-  HRESULT OnCreate(IObject* object) noexcept override { return created = query<IRowReplicaTracking>(object), S_OK; }
-  HRESULT OnDelete(IObject*) noexcept override { return S_OK; }
-  HRESULT OnChange(IObject*) noexcept override { return S_OK; }
-  Ref<IRowReplicaTracking> created;
-};
-
 TEST_F(ObjectCursorTest, MovesTheReplicaFlagFromTheBufferToTheRow) {
-  const auto listener = make<CreationListener, CreationListener>();
-  const auto helper = create<IConnectionHelper>(CLSID_ObjectClassEventsHelper);
-  ASSERT_EQ(helper->Connect(listener->controlling(), IObjectClassEvents::iid, table.get()), S_OK);
+  Ref<IRowReplicaTracking> created;
+  const RowListener listener(table, [&](char, IObject& row) { created = query<IRowReplicaTracking>(&row); });
   const auto buffer = newBuffer(table, {{}, u"one"});
   const auto tracking = query<IRowReplicaTracking>(buffer);
   EXPECT_EQ(tracking->MarkUnchanged(), S_OK);
   EXPECT_EQ(open(false)->InsertRow(buffer.get(), nullptr), S_OK);
-  EXPECT_EQ(helper->Disconnect(table.get()), S_OK);
-  EXPECT_TRUE(ask(*listener->created, &IRowReplicaTracking::get_IsUnchanged));
+  ASSERT_TRUE(created);
+  EXPECT_TRUE(ask(*created, &IRowReplicaTracking::get_IsUnchanged));
   EXPECT_FALSE(ask(*tracking, &IRowReplicaTracking::get_IsUnchanged));
 }
 

@@ -59,7 +59,7 @@ Ref<IFilterDef> onlyDefOf(const Ref<IUnknown>& filter) {
 TEST(FilterDefsTest, AnXmlDefinitionIsClonedAndPersisted) {
   const auto definition = xmlDef();
   for (const auto& copy :
-       {throughStream(definition.get()), throughXml(definition.get()), Ref<IUnknown>(cloned(definition))}) {
+       {throughStream(definition.get()), throughXml(definition.get()), Ref<IUnknown>(cloneOf(definition))}) {
     EXPECT_TRUE(equal(definition.get(), copy.get()));
     EXPECT_EQ(text(copy, &IXMLFilterDef::get_Expression), u"//town[@name < 'M']");
   }
@@ -86,7 +86,7 @@ TEST(FilterDefsTest, FieldValuesAreClonedAndPersisted) {
   implementationOf<TestValues>(values.get())->value = 7;
   EXPECT_EQ(definition->putref_Values(values.get()), S_OK);
 
-  const auto copy = cloned(definition);
+  const auto copy = cloneOf(definition);
   EXPECT_TRUE(equal(definition.get(), copy.get()));
   EXPECT_TRUE(equal(definition.get(), throughStream(definition.get()).get()));
   implementationOf<TestValues>(values.get())->value = 8;
@@ -96,7 +96,7 @@ TEST(FilterDefsTest, FieldValuesAreClonedAndPersisted) {
 }
 
 TEST(FilterDefsTest, ARecursiveDefinitionIsCopiedOnlyWhenComplete) {
-  const auto definition = recursiveDef(), copy = cloned(definition);
+  const auto definition = recursiveDef(), copy = cloneOf(definition);
   const auto areEqual = [&] { return ask(query<IClone>(definition), &IClone::IsEqual, query<IClone>(copy).get()); };
   EXPECT_TRUE(areEqual());
   EXPECT_EQ(copy->put_Text2(BString(u"other")), S_OK);
@@ -114,11 +114,11 @@ TEST(FilterDefsTest, ARecursiveDefinitionIsCopiedOnlyWhenComplete) {
 
 TEST(FilterDefsTest, AFilterClonesPersistsAndShowsItsDefinitions) {
   const auto filter = filterWith({xmlDef()});
-  const auto copy = cloned(filter);
+  const auto copy = cloneOf(filter);
   EXPECT_NE(onlyDefOf(copy), onlyDefOf(filter));
   for (const auto& each : {Ref<IUnknown>(copy), throughStream(filter.get()), throughXml(filter.get())})
     EXPECT_TRUE(equal(onlyDefOf(filter).get(), onlyDefOf(each).get()));
-  EXPECT_TRUE(cloned(filterWith({recursiveDef()})));
+  EXPECT_TRUE(cloneOf(filterWith({recursiveDef()})));
 
   const auto all = filterWith({xmlDef(), recursiveDef(), create<IUnknown>(CLSID_FieldValuesFilterDef)});
   EXPECT_EQ(query<IQueryFilterText>(all)->GetQueryDefDisplayText(nullptr),

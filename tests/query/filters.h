@@ -6,6 +6,7 @@
 #include <vorn/collection_classes.h>
 #include <vorn/query.h>
 
+#include "framework/cloning/cloning.h"
 #include "geometry/shapes.h"
 #include "support/persisted.h"
 
@@ -16,13 +17,6 @@ std::u16string text(const Ref<J>& object, HRESULT (I::*getter)(BSTR*) noexcept) 
   BString value;
   EXPECT_EQ((query<I>(object).get()->*getter)(value.out()), S_OK);
   return value.str();
-}
-
-template <class I>
-Ref<I> cloned(const Ref<I>& object) {
-  Ref<IClone> clone;
-  EXPECT_EQ(query<IClone>(object)->Clone(clone.out()), S_OK);
-  return query<I>(clone);
 }
 
 inline std::pair<int32_t, int32_t> offsetAndLimit(IUnknown* filter) {

@@ -159,14 +159,14 @@ TEST(FIDSetTest, ListsAreAddedWithoutTheirNegativeIds) {
 TEST(FIDSetTest, StreamsAndDocumentsReadBackEqual) {
   for (const Ids& ids : kindsOfIds()) {
     const auto set = setOf(ids);
-    for (const auto& copy : {throughStream(set.get()), throughXml(set.get()), Ref<IUnknown>(cloned(set))})
+    for (const auto& copy : {throughStream(set.get()), throughXml(set.get()), Ref<IUnknown>(cloneOf(set))})
       EXPECT_TRUE(equal(set.get(), copy.get()));
   }
   const auto filter = create<IQueryFilterFIDSet>(CLSID_QueryFilter);
   const auto set = setOf({5, 3, 900000});
   EXPECT_EQ(filter->putref_FIDSet(set.get()), S_OK);
   expectDamageIsSurvived(filter.get());
-  for (const auto& copy : {throughStream(filter.get()), throughXml(filter.get()), Ref<IUnknown>(cloned(filter))}) {
+  for (const auto& copy : {throughStream(filter.get()), throughXml(filter.get()), Ref<IUnknown>(cloneOf(filter))}) {
     EXPECT_TRUE(equal(filter.get(), copy.get()));
     Ref<IFIDSet> held;
     EXPECT_EQ(query<IQueryFilterFIDSet>(copy)->get_FIDSet(held.out()), S_OK);
@@ -198,7 +198,7 @@ TEST(GUIDSetTest, ItHoldsGlobalIds) {
   for (const Guid& id : ids) EXPECT_EQ(set->Add(id), S_OK);
   EXPECT_EQ(get(set, &IGUIDSet::Count), 2);
   EXPECT_TRUE(ask(set, &IGUIDSet::Find, CLSID_Feature));
-  for (const auto& copy : {throughStream(set.get()), throughXml(set.get()), Ref<IUnknown>(cloned(set))})
+  for (const auto& copy : {throughStream(set.get()), throughXml(set.get()), Ref<IUnknown>(cloneOf(set))})
     EXPECT_TRUE(equal(set.get(), copy.get()));
   expectDamageIsSurvived(set.get());
   Guid id;
@@ -321,11 +321,7 @@ TEST(IndexedObjectCacheTest, DestroyedRowsLeaveTheCache) {
   const auto table =
       stored::newTable(workspace, u"Towns", stored::newFields({stored::newField(u"ID", vornFieldTypeOID)}));
   for (int i = 0; i < 3; ++i) stored::insert(table, {});
-  const auto row = [&](int64_t oid) {
-    Ref<IRow> row;
-    EXPECT_EQ(table->GetRow(oid, row.out()), S_OK);
-    return row;
-  };
+  const auto row = [&](int64_t oid) { return stored::getRow(table, oid); };
   const auto cache = create<IObjectCache>(CLSID_IndexedObjectCache);
   auto first = row(1);
   EXPECT_EQ(cache->Add(first.get()), S_OK);

@@ -72,7 +72,7 @@ TEST(QueryFilterTest, ACloneIsIndependent) {
   const auto filter = fullFilter();
   const auto options = create<IPropertySet>(CLSID_PropertySet);
   EXPECT_EQ(query<IQueryFilterOptions>(filter)->putref_Options(options.get()), S_OK);
-  const auto copy = cloned(filter);
+  const auto copy = cloneOf(filter);
   EXPECT_TRUE(equal(filter.get(), copy.get()));
   EXPECT_EQ(offsetAndLimit(copy.get()), std::pair(20, 10));
   EXPECT_EQ(text(copy, &IQueryFilterDefinition2::get_PrefixClause), u"DISTINCT");
@@ -103,7 +103,7 @@ TEST(QueryFilterTest, AnAssignedFilterKeepsWhatTheSourceLacks) {
 TEST(QueryFilterTest, IsEqualIgnoresThePostfixClauseAndTheLimit) {
   const auto filter = fullFilter();
   const auto differs = [&](auto change) {
-    const auto copy = cloned(filter);
+    const auto copy = cloneOf(filter);
     EXPECT_EQ(change(copy), S_OK);
     return !equal(filter.get(), copy.get());
   };

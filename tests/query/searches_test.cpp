@@ -83,7 +83,7 @@ TEST_F(SearchesTest, ClonedAndPersistedFiltersFindTheSameRows) {
   for (size_t i = 0; i < std::size(cases); ++i) {
     SCOPED_TRACE(i);
     const auto& [filter, found] = cases[i];
-    for (const auto& each : {Ref<IUnknown>(filter), Ref<IUnknown>(cloned(filter)), throughStream(filter.get()),
+    for (const auto& each : {Ref<IUnknown>(filter), Ref<IUnknown>(cloneOf(filter)), throughStream(filter.get()),
                              throughXml(filter.get())}) {
       EXPECT_EQ(oidsOf(search(plots, query<IQueryFilter>(each))), found);
       EXPECT_EQ(count(plots, query<IQueryFilter>(each)), std::ssize(found));

@@ -62,7 +62,7 @@ TEST(SpatialFilterTest, TheGeometryMustSupportRelationalOperators) {
 }
 
 TEST(SpatialFilterTest, CopiesShareTheGeometry) {
-  const auto filter = townsWithin(), copy = cloned(filter);
+  const auto filter = townsWithin(), copy = cloneOf(filter);
   EXPECT_TRUE(equal(filter.get(), copy.get()));
   Ref<IGeometry> original, shared;
   EXPECT_EQ(filter->get_Geometry(original.out()), S_OK);

@@ -34,7 +34,7 @@ std::string classesInRole(const Ref<ITable>& table, int32_t role) {
   Ref<IEnumRelationshipClass> found;
   check(query<IObjectClass>(table)->get_RelationshipClasses(role, found.out()));
   std::string names;
-  for (const auto& each : itemsOf<IRelationshipClass>(found)) names += nameOf(query<IDataset>(each)) + ' ';
+  for (const auto& each : itemsOf(found)) names += nameOf(query<IDataset>(each)) + ' ';
   return names;
 }
 
@@ -73,7 +73,7 @@ Ref<IRelationshipRule> newNumberedRule() {
   return rule;
 }
 std::vector<Ref<IRule>> rulesOf(const Ref<IRelationshipClass>& relation) {
-  return itemsOf<IRule>(ask(*relation, &IRelationshipClass::get_RelationshipRules));
+  return itemsOf(ask(*relation, &IRelationshipClass::get_RelationshipRules));
 }
 
 TEST_F(DefinitionTest, AClassWithATableIsOneObjectHoweverItIsOpened) {

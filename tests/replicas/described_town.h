@@ -51,7 +51,7 @@ struct DescribedTown {
   static Strings relationshipClassesIn(const Ref<IReplicaDescription4>& description) {
     Strings names;
     const auto infos = ask(*description, &IReplicaDescription3::get_RelationshipClassInfos);
-    for (const auto& info : named::itemsOf(*infos, &IEnumRelationshipClassInfo::Next))
+    for (const auto& info : itemsOf(infos))
       names.push_back(named::nameOf(ask(*info, &IRelationshipClassInfo::get_RelationshipClassName)));
     return names;
   }

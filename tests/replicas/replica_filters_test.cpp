@@ -9,12 +9,6 @@ namespace {
 
 using selections::Ids, selections::idSetOf;
 
-Ids idsIn(IEnumIDs& ids) {
-  Ids all;
-  for (int64_t id; fetched(ids.Next(&id));) all.push_back(id);
-  return all;
-}
-
 struct FilteredOwners : DescribedTown {
   int32_t index = add(CLSID_TableName, u"Owners");
   Ref<ITable> table = stored::openTable(town.workspace, u"Owners");
@@ -27,7 +21,7 @@ struct FilteredOwners : DescribedTown {
     EXPECT_EQ(filters->get_DatasetSelectionSet(index, selection.out()), expected);
     return selection;
   }
-  Ids selectedIds() const { return idsIn(*ask(*selection(), &ISelectionSet::get_IDs)); }
+  Ids selectedIds() const { return itemsOf(ask(*selection(), &ISelectionSet::get_IDs)); }
 };
 
 TEST(ReplicaFiltersTest, SelectsTheRowsOfTheIds) {
@@ -55,7 +49,7 @@ TEST(ReplicaFiltersTest, TakesTheIdsOfASelection) {
   EXPECT_EQ(it.selection(), selection);
   check(it.filterEdit->putref_DatasetSelectionSet(it.index, nullptr));
   check(it.filters->get_DatasetSelectionIDs(it.index, ids.out()));
-  EXPECT_EQ(idsIn(*ask(*ids, &IFIDSet::get_IDs)), (Ids{1, 2, 3, 4}));
+  EXPECT_EQ(itemsOf(ask(*ids, &IFIDSet::get_IDs)), (Ids{1, 2, 3, 4}));
 }
 
 TEST(ReplicaFiltersTest, UsesTheGeometryOnlyForFeatureClasses) {

@@ -189,7 +189,7 @@ TEST(ReplicaInitializationTest, GrowsWithFurtherNames) {
   EXPECT_EQ(it.mappings(), "Roads(Streets Signs) Owners");
   EXPECT_EQ(it.datasets(), "Streets Signs Owners |");
   check(names->Reset());
-  EXPECT_EQ(named::itemsOf(*names, &IEnumName::Next).size(), 2u) << "Roads stands for Signs";
+  EXPECT_EQ(itemsOf(names).size(), 2u) << "Roads stands for Signs";
 }
 
 TEST(ReplicaInitializationTest, LeavesOutThePrivateClassesOfOtherDatasets) {

@@ -115,7 +115,7 @@ TEST(ReplicaStreamTest, RefusesMoreSourceNamesThanItCanCount) {
   const auto sources = ask(*description, &IReplicaDescription::get_SourceNames);
   for (int i = 1; i < UINT16_MAX; ++i) check(query<IEnumNameEdit>(sources)->Add(table.get()));
   const auto copy = query<IReplicaDescription>(throughStream(description.get()));
-  EXPECT_EQ(named::itemsOf(*ask(*copy, &IReplicaDescription::get_SourceNames), &IEnumName::Next).size(), UINT16_MAX);
+  EXPECT_EQ(itemsOf(ask(*copy, &IReplicaDescription::get_SourceNames)).size(), UINT16_MAX);
   check(query<IEnumNameEdit>(sources)->Add(table.get()));
   EXPECT_EQ(query<IPersistStream>(description)->Save(stream.get(), true), E_INVALIDARG);
 }

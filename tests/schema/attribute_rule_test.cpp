@@ -66,12 +66,10 @@ class RowRulesTest : public testing::Test {
   // Validates a row with this value in the field. Returns the rule's message, which is empty for a valid row.
   using Outcome = std::pair<HRESULT, std::string>;
   Outcome validate(const char16_t* field, const Variant& value, int32_t kind = 0) {
-    Ref<IRow> row;
-    EXPECT_EQ(table->CreateRow(row.out()), S_OK);
-    const Variant subtype(kind);
-    EXPECT_EQ(row->put_Value(indexOf(table, u"Kind"), &subtype), S_OK);
+    const auto row = createRow(table);
+    setValue(row, indexOf(table, u"Kind"), kind);
     const int32_t index = indexOf(table, field);
-    EXPECT_EQ(index < 0 ? S_OK : row->put_Value(index, &value), S_OK) << lastError();
+    if (index >= 0) setValue(row, index, value);
     const auto rule = create<IAttributeRuleImpl>(CLSID_AttributeRule);
     EXPECT_EQ(rule->put_FieldName(BString(field)), S_OK);
     BString message;
@@ -142,10 +140,8 @@ TEST_F(RowRulesTest, AFailureNamesTheDomainThatDoesNotSuitItsField) {
   runAsOtherTool(folder.file(), "UPDATE vorn_AttributeRules SET DomainName = 'Lanes' WHERE FieldName = 'Surface'");
   const auto another = openWorkspace(folder.file());
   table = openTable(another, u"Roads");
-  Ref<IRow> row;
-  ASSERT_EQ(table->CreateRow(row.out()), S_OK);
-  const Variant surface(u"asphalt");
-  ASSERT_EQ(row->put_Value(indexOf(table, u"Surface"), &surface), S_OK);
+  const auto row = createRow(table);
+  setValue(row, indexOf(table, u"Surface"), u"asphalt");
   ASSERT_EQ(row->Store(), S_OK);
   Ref<ISelectionSet> invalid;
   EXPECT_EQ(query<IValidation>(table)->Validate(nullptr, nullptr, invalid.out()), E_FAIL);

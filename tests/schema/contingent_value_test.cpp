@@ -11,9 +11,11 @@
 #include "framework/collections/enumerators.h"
 #include "messages/contingent_value_buffer.pb.h"
 #include "platform/values/variant.h"
+#include "support/enumerated.h"
 #include "support/field_groups.h"
 #include "support/persisted.h"
 #include "support/set_transfer.h"
+#include "support/stream_bytes.h"
 
 namespace vorn {
 namespace {
@@ -158,11 +160,7 @@ TEST(ContingentValueTest, ACopyIsEqualUntilSomethingDiffers) {
 class ContingentValueSetTest : public testing::Test {
  protected:
   std::vector<Ref<IContingentValue>> values(const Ref<IContingentValueSet>& of) {
-    std::vector<Ref<IContingentValue>> found;
-    Ref<IEnumContingentValue> all;
-    EXPECT_EQ(of->get_ContingentValues(all.out()), S_OK);
-    for (Ref<IContingentValue> value; fetched(all->Next(value.out()));) found.push_back(value);
-    return found;
+    return itemsOf(ask(*of, &IContingentValueSet::get_ContingentValues));
   }
   std::vector<int32_t> ids(const Ref<IContingentValueSet>& of) {
     std::vector<int32_t> found;
@@ -172,11 +170,8 @@ class ContingentValueSetTest : public testing::Test {
   void add(const std::vector<Variant>& fields, const char16_t* group = u"Roads") {
     ASSERT_EQ(set->Add(newValue(fields, group).get()), S_OK);
   }
-  static Ref<IByteBufferStream> bytesOf(const google::protobuf::MessageLite& message) {
-    const std::string bytes = message.SerializeAsString();
-    auto buffer = create<IByteBufferStream>(CLSID_MemoryStream);
-    EXPECT_EQ(buffer->ImportFromMemory(bytes.data(), bytes.size()), S_OK);
-    return buffer;
+  HRESULT import(const google::protobuf::MessageLite& message) const {
+    return set->Import(streamOf(message.SerializeAsString()).get());
   }
   static Ref<IByteBufferStream> exported(const Ref<IContingentValueSet>& from) {
     auto buffer = create<IByteBufferStream>(CLSID_MemoryStream);
@@ -185,11 +180,8 @@ class ContingentValueSetTest : public testing::Test {
   }
   template <class Message>
   static Message messageIn(const Ref<IByteBufferStream>& buffer) {
-    void* data = nullptr;
-    uint32_t size = 0;
-    EXPECT_EQ(buffer->GetBuffer(&data, &size), S_OK);
     Message message;
-    EXPECT_TRUE(message.ParseFromArray(data, size));
+    EXPECT_TRUE(message.ParseFromString(bytesOf(buffer)));
     return message;
   }
 
@@ -312,23 +304,21 @@ TEST_F(ContingentValueSetTest, ImportsExternallyWrittenMessages) {
   contingency.add_field_contingencies()->set_small_integer_value(70000);
   contingency.add_field_contingencies()->set_string_value("gravel");
   contingency.add_field_contingencies()->set_string_dictionary_value(0);
-  ASSERT_EQ(set->Import(bytesOf(message).get()), S_OK);
+  ASSERT_EQ(import(message), S_OK);
   EXPECT_EQ(ids(set), (std::vector{2, 5}));
   EXPECT_EQ(describe(values(set)[0].get()), (Fields{"2:4464", "8:gravel", "8:asphalt"}));
   add({1});
   EXPECT_EQ(ids(set), (std::vector{2, 5, 6}));
 
   contingency.add_field_contingencies()->set_string_dictionary_value(1);
-  EXPECT_EQ(set->Import(bytesOf(message).get()), E_FAIL) << "the string is not in the dictionary";
-  const auto noMessage = create<IByteBufferStream>(CLSID_MemoryStream);
-  ASSERT_EQ(noMessage->ImportFromMemory("contingent", 10), S_OK);
-  EXPECT_EQ(set->Import(noMessage.get()), E_FAIL);
+  EXPECT_EQ(import(message), E_FAIL) << "the string is not in the dictionary";
+  EXPECT_EQ(set->Import(streamOf("not a message").get()), E_FAIL);
   EXPECT_EQ(ids(set), (std::vector{2, 5, 6}));
 
   ASSERT_EQ(set->Clear(), S_OK);
   group.mutable_contingencies()->DeleteSubrange(1, 1);
   group.mutable_contingencies(0)->set_id(INT32_MAX);
-  ASSERT_EQ(set->Import(bytesOf(message).get()), S_OK);
+  ASSERT_EQ(import(message), S_OK);
   EXPECT_EQ(set->Add(newValue({1}).get()), E_FAIL) << "no id is left";
 }
 
@@ -341,7 +331,7 @@ TEST_F(ContingentValueSetTest, SharedStringsAreStoredOnce) {
   auto& group = (*message.mutable_field_groups())[std::string(kLength, 'g')];
   for (size_t i = 0; i < kValues; ++i)
     group.add_contingencies()->add_field_contingencies()->set_string_dictionary_value(0);
-  ASSERT_EQ(set->Import(bytesOf(message).get()), S_OK);
+  ASSERT_EQ(import(message), S_OK);
   EXPECT_EQ(ids(set).size(), kValues);
 }
 
@@ -369,15 +359,11 @@ TEST_F(ContingentValueCollectionTest, HoldsTheSetsOfSeveralLayers) {
   ASSERT_EQ(write(7), S_OK);
   ASSERT_EQ(write(3), S_OK);  // appends to the existing set
 
-  const std::string bytes = exportAs(u"PBF");
-  const auto buffer = create<IByteBufferStream>(CLSID_MemoryStream);
-  ASSERT_EQ(buffer->ImportFromMemory(bytes.data(), bytes.size()), S_OK);
   const auto other = create<IContingentValueCollection>(CLSID_ContingentValueCollection);
   EXPECT_EQ(other->Import(nullptr), E_INVALIDARG);
   EXPECT_EQ(other->Import(set.get()), E_UNEXPECTED);
-  ASSERT_EQ(other->Import(buffer.get()), S_OK);
-  ASSERT_EQ(buffer->ImportFromMemory("contingent", 10), S_OK);
-  EXPECT_EQ(other->Import(buffer.get()), E_FAIL);
+  ASSERT_EQ(other->Import(streamOf(exportAs(u"PBF")).get()), S_OK);
+  EXPECT_EQ(other->Import(streamOf("not a message").get()), E_FAIL);
 
   const auto read = [&](int32_t layer) {
     EXPECT_EQ(set->Clear(), S_OK);

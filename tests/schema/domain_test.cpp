@@ -446,40 +446,14 @@ std::string describe(const Ref<IDomain>& domain) {
 TEST(DomainTest, EveryFormReadsBackEqual) {
   for (const auto& domain : fullDomains()) {
     SCOPED_TRACE(describe(domain));
-    Guid clsid;
-    ASSERT_EQ(query<IPersist>(domain)->GetClassID(&clsid), S_OK);
-
-    Ref<IClone> clone;
-    ASSERT_EQ(query<IClone>(domain)->Clone(clone.out()), S_OK);
-    EXPECT_TRUE(equal(domain.get(), clone.get()));
-    int32_t id = 0;
-    EXPECT_EQ(query<IDomain>(clone)->get_DomainID(&id), S_OK);
-    EXPECT_EQ(id, -1) << "a copy isn't stored";
-
-    Ref<IStream> stream;
-    ASSERT_EQ(CreateMemoryStream(stream.out()), S_OK);
-    ASSERT_EQ(query<IPersistStream>(domain)->Save(stream.get(), true), S_OK);
-    EXPECT_EQ(query<IPersistStream>(domain)->IsDirty(), S_FALSE);
-    ASSERT_EQ(stream->Seek(0, SeekFrom::Start, nullptr), S_OK);
-    const auto loaded = create<IDomain>(clsid);
-    ASSERT_EQ(query<IPersistStream>(loaded)->Load(stream.get()), S_OK);
-    EXPECT_EQ(bytesLeft(stream.get()), 0u);
-    EXPECT_TRUE(equal(domain.get(), loaded.get()));
-    EXPECT_EQ(loaded->get_DomainID(&id), S_OK);
-    EXPECT_EQ(id, 12);
-
-    std::string xml;
-    Ref<IUnknown> fromXml;
-    ASSERT_EQ(saveXml(domain.get(), u"Domain", nullptr, xml), S_OK);
-    ASSERT_EQ(loadXml(xml, nullptr, fromXml), S_OK) << xml;
-    EXPECT_TRUE(equal(domain.get(), fromXml.get())) << xml;
-
-    std::u16string json;
-    ASSERT_EQ(saveJson(domain.get(), nullptr, json), S_OK);
-    const auto fromJson = create<IDomain>(clsid);
-    ASSERT_EQ(loadJson(json, nullptr, fromJson.get()), S_OK) << BString(json).str().size();
-    EXPECT_TRUE(equal(domain.get(), fromJson.get()));
-
+    const auto clone = cloneOf(domain), loaded = query<IDomain>(throughStream(domain.get()));
+    for (const auto& copy :
+         {Ref<IUnknown>(clone), Ref<IUnknown>(loaded), throughXml(domain.get()), throughJson(domain.get())}) {
+      ASSERT_TRUE(copy);
+      EXPECT_TRUE(equal(domain.get(), copy.get()));
+    }
+    EXPECT_EQ(ask(*clone, &IDomain::get_DomainID), -1) << "a copy isn't stored";
+    EXPECT_EQ(ask(*loaded, &IDomain::get_DomainID), 12);
     EXPECT_EQ(loaded->put_MergePolicy(vornMPTSumValues), S_OK);
     EXPECT_FALSE(equal(domain.get(), loaded.get()));
   }
@@ -490,42 +464,17 @@ TEST(DomainTest, AFieldPersistsItsDomain) {
     SCOPED_TRACE(describe(domain));
     const auto field = create<IFieldEdit>(CLSID_Field);
     ASSERT_EQ(field->putref_Domain(domain.get()), S_OK);
-    const auto expectDomain = [&](IUnknown* copy) {
-      Ref<IDomain> read;
-      ASSERT_EQ(query<IField>(copy)->get_Domain(read.out()), S_OK);
-      EXPECT_TRUE(equal(domain.get(), read.get()));
-    };
-    std::string xml;
-    Ref<IUnknown> fromXml;
-    ASSERT_EQ(saveXml(field.get(), u"Field", nullptr, xml), S_OK);
-    ASSERT_EQ(loadXml(xml, nullptr, fromXml), S_OK) << xml;
-    expectDomain(fromXml.get());
-    std::u16string json;
-    const auto fromJson = create<IField>(CLSID_Field);
-    ASSERT_EQ(saveJson(field.get(), nullptr, json), S_OK);
-    ASSERT_EQ(loadJson(json, nullptr, fromJson.get()), S_OK);
-    expectDomain(fromJson.get());
+    for (const auto& copy : {throughStream(field.get()), throughXml(field.get()), throughJson(field.get())}) {
+      ASSERT_TRUE(copy);
+      EXPECT_TRUE(equal(domain.get(), ask(*query<IField>(copy), &IField::get_Domain).get()));
+    }
   }
 }
 
 TEST(DomainTest, DamagedFormsFail) {
   for (const auto& domain : fullDomains()) {
     SCOPED_TRACE(describe(domain));
-    Guid clsid;
-    Ref<IStream> stream;
-    ASSERT_EQ(query<IPersist>(domain)->GetClassID(&clsid), S_OK);
-    ASSERT_EQ(CreateMemoryStream(stream.out()), S_OK);
-    ASSERT_EQ(query<IPersistStream>(domain)->Save(stream.get(), true), S_OK);
-    uint64_t size = 0;
-    ASSERT_EQ(stream->Seek(0, SeekFrom::End, &size), S_OK);
-    while (size-- > 0) {
-      ASSERT_EQ(stream->SetSize(size), S_OK);
-      ASSERT_EQ(stream->Seek(0, SeekFrom::Start, nullptr), S_OK);
-      EXPECT_LT(query<IPersistStream>(create<IDomain>(clsid))->Load(stream.get()), 0) << size;
-    }
-    ASSERT_EQ(write(stream.get(), int16_t{2}), S_OK);
-    ASSERT_EQ(stream->Seek(0, SeekFrom::Start, nullptr), S_OK);
-    EXPECT_EQ(query<IPersistStream>(create<IDomain>(clsid))->Load(stream.get()), E_FAIL);
+    expectDamageIsSurvived(domain.get());
   }
   const auto load = [](const char16_t* json) {
     return loadJson(json, nullptr, create<IDomain>(CLSID_CodedValueDomain).get());

@@ -9,11 +9,14 @@
 #include <vorn/sql_dictionary.h>
 
 #include "schema/foreign_workspace.h"
+#include "schema/samples.h"
 #include "storage/workspaces.h"
+#include "support/enumerated.h"
 
 namespace vorn {
 namespace {
 
+using sample::namesOf;
 using Names = std::vector<std::u16string>;
 
 Ref<IFields> fieldsOf(const Names& names) {
@@ -26,25 +29,11 @@ Ref<IFields> fieldsOf(const Names& names) {
   return fields;
 }
 
-Names namesOf(const Ref<IFields>& fields) {
-  Names names;
-  int32_t count = 0;
-  EXPECT_EQ(fields->get_FieldCount(&count), S_OK);
-  for (int32_t i = 0; i < count; ++i) {
-    Ref<IField> field;
-    BString name;
-    EXPECT_EQ(fields->get_Field(i, field.out()), S_OK);
-    EXPECT_EQ(field->get_Name(name.out()), S_OK);
-    names.push_back(name.str());
-  }
-  return names;
-}
-
 // Field index and finding, in order.
 using Findings = std::vector<std::pair<int32_t, int32_t>>;
 Findings findingsOf(const Ref<IEnumFieldError>& errors) {
   Findings findings;
-  for (Ref<IFieldError> each; errors && fetched(errors->Next(each.out()));) {
+  for (const auto& each : itemsOf(errors)) {
     int32_t index = -1;
     vornFieldNameErrorType error{};
     EXPECT_EQ(each->get_FieldIndex(&index), S_OK);

@@ -6,6 +6,7 @@
 #include <vorn/errors.h>
 
 #include "platform/answer.h"
+#include "support/enumerated.h"
 #include "support/field_groups.h"
 #include "support/persisted.h"
 
@@ -18,7 +19,7 @@ Names fieldsOf(IFieldGroup* group) {
   Names names;
   Ref<IEnumBSTR> all;
   EXPECT_EQ(group->get_FieldNames(all.out()), S_OK);
-  for (BString name; fetched(all->Next(name.out()));) names.push_back(name.str());
+  for (const BString& name : itemsOf(all)) names.push_back(name.str());
   return names;
 }
 
@@ -26,8 +27,7 @@ Names groupsOf(const Ref<IFieldGroupSet>& set) {
   Names names;
   Ref<IEnumFieldGroup> all;
   EXPECT_EQ(set->get_FieldGroups(all.out()), S_OK);
-  for (Ref<IFieldGroup> group; fetched(all->Next(group.out()));)
-    names.push_back(ask(*group, &IFieldGroup::get_Name).str());
+  for (const auto& group : itemsOf(all)) names.push_back(ask(*group, &IFieldGroup::get_Name).str());
   return names;
 }
 

@@ -6,6 +6,7 @@
 
 #include "framework/cloning/cloning.h"
 #include "framework/text/utf8.h"
+#include "platform/answer.h"
 #include "schema/samples.h"
 #include "support/failing_memory.h"
 #include "support/persisted.h"
@@ -15,25 +16,13 @@ namespace {
 
 using stored::newField;
 
-template <class T, class I>
-T ask(const Ref<I>& object, HRESULT (I::*getter)(T*) noexcept) {
-  T value{};
-  EXPECT_GE((object.get()->*getter)(&value), 0);
-  return value;
-}
-std::u16string askText(const Ref<IFieldEdit>& field, HRESULT (IField::*getter)(BSTR*) noexcept) {
-  BString text;
-  EXPECT_EQ((field.get()->*getter)(text.out()), S_OK);
-  return text.str();
-}
-
 TEST(FieldTest, ANewFieldIsAPlainInteger) {
   const auto field = create<IField>(CLSID_Field);
   ASSERT_TRUE(field);
-  EXPECT_EQ(ask(field, &IField::get_Type), vornFieldTypeInteger);
-  EXPECT_EQ(ask(field, &IField::get_Length), 0);
-  EXPECT_EQ(ask(field, &IField::get_IsNullable), VARIANT_TRUE);
-  EXPECT_EQ(ask(field, &IField::get_Editable), VARIANT_TRUE);
+  EXPECT_EQ(ask(*field, &IField::get_Type), vornFieldTypeInteger);
+  EXPECT_EQ(ask(*field, &IField::get_Length), 0);
+  EXPECT_EQ(ask(*field, &IField::get_IsNullable), VARIANT_TRUE);
+  EXPECT_EQ(ask(*field, &IField::get_Editable), VARIANT_TRUE);
   Variant value(1);
   EXPECT_EQ(field->get_DefaultValue(value.out()), S_FALSE);
   EXPECT_EQ(value.vt, VT_NULL);
@@ -43,29 +32,29 @@ TEST(FieldTest, ANewFieldIsAPlainInteger) {
 
 TEST(FieldTest, AQuotedNameShowsWithoutQuotesUntilAnAliasIsSet) {
   const auto field = newField(u"\"OBJECTID\"", vornFieldTypeInteger);
-  EXPECT_EQ(askText(field, &IField::get_AliasName), u"OBJECTID");
+  EXPECT_EQ(ask(*field, &IField::get_AliasName).view(), u"OBJECTID");
   EXPECT_EQ(field->put_AliasName(BString(u"Number")), S_OK);
-  EXPECT_EQ(askText(field, &IField::get_AliasName), u"Number");
+  EXPECT_EQ(ask(*field, &IField::get_AliasName).view(), u"Number");
   EXPECT_EQ(field->put_AliasName(BString(u"")), S_OK);
-  EXPECT_EQ(askText(field, &IField::get_AliasName), u"OBJECTID");
+  EXPECT_EQ(ask(*field, &IField::get_AliasName).view(), u"OBJECTID");
   EXPECT_EQ(field->put_Name(nullptr), E_INVALIDARG);
 }
 
 TEST(FieldTest, IdentityFieldsAreRequiredReadOnlyAndNotNullable) {
   for (const auto& [type, length] : {std::pair{vornFieldTypeOID, 4}, {vornFieldTypeGlobalID, 38}}) {
     const auto field = newField(u"Id", type);
-    EXPECT_EQ(ask(Ref<IField>(field), &IField::get_Length), length);
-    EXPECT_EQ(ask(Ref<IField>(field), &IField::get_IsNullable), VARIANT_FALSE);
-    EXPECT_EQ(ask(Ref<IField>(field), &IField::get_Required), VARIANT_TRUE);
+    EXPECT_EQ(ask(*field, &IField::get_Length), length);
+    EXPECT_EQ(ask(*field, &IField::get_IsNullable), VARIANT_FALSE);
+    EXPECT_EQ(ask(*field, &IField::get_Required), VARIANT_TRUE);
     EXPECT_EQ(field->put_Editable(VARIANT_TRUE), S_FALSE);
-    EXPECT_EQ(ask(Ref<IField>(field), &IField::get_Editable), VARIANT_FALSE);
+    EXPECT_EQ(ask(*field, &IField::get_Editable), VARIANT_FALSE);
     EXPECT_EQ(field->put_IsNullable(VARIANT_TRUE), error::FieldNotNullable);
     EXPECT_EQ(takeErrorText(), u"The field is not nullable.");
 
     const auto nullable = newField(u"Id", vornFieldTypeInteger);
     EXPECT_EQ(nullable->put_IsNullable(VARIANT_TRUE), S_OK);
     EXPECT_EQ(nullable->put_Type(type), error::FieldNotNullable);
-    EXPECT_EQ(ask(Ref<IField>(nullable), &IField::get_IsNullable), VARIANT_TRUE);
+    EXPECT_EQ(ask(*nullable, &IField::get_IsNullable), VARIANT_TRUE);
   }
 }
 
@@ -181,7 +170,7 @@ TEST(FieldTest, OlderStreamsHaveNoRasterDefinition) {
   ASSERT_EQ(stream->Seek(0, SeekFrom::Start, nullptr), S_OK);
   const auto copy = create<IFieldEdit>(CLSID_Field);
   EXPECT_EQ(query<IPersistStream>(copy)->Load(stream.get()), S_OK);
-  EXPECT_EQ(askText(copy, &IField::get_Name), u"Picture");
+  EXPECT_EQ(ask(*copy, &IField::get_Name).view(), u"Picture");
   EXPECT_EQ(query<IPersistStream>(copy)->IsDirty(), S_FALSE);
 }
 
@@ -228,8 +217,8 @@ TEST(FieldTest, DocumentsObeyTheRulesOfTheType) {
   const auto field = newField(u"Id", vornFieldTypeInteger);
   EXPECT_EQ(field->put_IsNullable(VARIANT_TRUE), S_OK);
   EXPECT_EQ(loadJson(u"{\"type\":\"vornFieldTypeOID\",\"isNullable\":true,\"length\":8}", nullptr, field.get()), S_OK);
-  EXPECT_EQ(ask(Ref<IField>(field), &IField::get_Type), vornFieldTypeOID);
-  EXPECT_EQ(ask(Ref<IField>(field), &IField::get_Length), 8);
+  EXPECT_EQ(ask(*field, &IField::get_Type), vornFieldTypeOID);
+  EXPECT_EQ(ask(*field, &IField::get_Length), 8);
   EXPECT_EQ(loadJson(u"{\"type\":\"vornfieldtypeoid\"}", nullptr, field.get()), error::InvalidRestParameter);
   EXPECT_EQ(loadJson(u"{\"isNullable\":\"no\"}", nullptr, field.get()), DISP_E_TYPEMISMATCH);
 }
@@ -302,7 +291,7 @@ TEST(FieldTest, ADamagedDomainInJsonIsIgnored) {
     const auto field = sample::field();
     const std::u16string json = u"{\"length\":9,\"domain\":" + std::u16string(domain) + u"}";
     EXPECT_EQ(loadJson(json, nullptr, field.get()), S_OK);
-    EXPECT_EQ(ask(Ref<IField>(field), &IField::get_Length), 9);
+    EXPECT_EQ(ask(*field, &IField::get_Length), 9);
     Ref<IDomain> held;
     EXPECT_EQ(field->get_Domain(held.out()), S_OK);
     EXPECT_TRUE(equal(held.get(), sample::range().get()));

@@ -14,6 +14,7 @@ namespace vorn {
 namespace {
 
 using sample::fieldsNamed;
+using sample::namesOf;
 using stored::newField;
 
 int32_t find(const Ref<IFieldsEdit>& fields, const char16_t* name) {
@@ -26,16 +27,6 @@ std::vector<int32_t> mapOf(const Ref<IFieldsEdit>& fields) {
   int32_t* map = nullptr;
   EXPECT_EQ(query<IFieldsInfo>(fields)->get_FieldMap(&map), S_OK);
   return {map, map + ask(*fields, &IFields::get_FieldCount)};
-}
-
-std::vector<std::u16string> namesOf(const Ref<IFields>& fields) {
-  std::vector<std::u16string> names;
-  for (int32_t i = 0; i < ask(*fields, &IFields::get_FieldCount); ++i) {
-    Ref<IField> field;
-    EXPECT_EQ(fields->get_Field(i, field.out()), S_OK);
-    names.push_back(ask(*field, &IField::get_Name).str());
-  }
-  return names;
 }
 
 TEST(FieldsTest, FindsFieldsByNameInAnyCase) {

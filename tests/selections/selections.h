@@ -10,6 +10,7 @@
 #include "platform/values/variant.h"
 #include "selections/wrapped_table.h"
 #include "storage/rows.h"
+#include "support/enumerated.h"
 
 namespace vorn::stored {
 
@@ -28,9 +29,7 @@ inline Oids sorted(Oids oids) {
 inline Oids idsOf(const Ref<ISelectionSet>& selection) {
   Ref<IEnumIDs> ids;
   EXPECT_EQ(selection->get_IDs(ids.out()), S_OK) << lastError();
-  Oids oids;
-  for (int64_t oid = 0; ids && fetched(ids->Next(&oid));) oids.push_back(oid);
-  return oids;
+  return itemsOf(ids);
 }
 inline int64_t countOf(const Ref<ISelectionSet>& selection) { return get(selection, &ISelectionSet::get_Count); }
 inline int32_t selectionIdOf(const Ref<ISelectionSet>& selection) {

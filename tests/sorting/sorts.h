@@ -16,12 +16,7 @@ inline Ref<ITableSort2> newSort(const Ref<ITable>& table, const char16_t* fields
   EXPECT_EQ(query<ITableSortImpl>(sort)->put_AllowDatabaseSort(flag(place == Place::Database)), S_OK);
   return sort;
 }
-inline Oids idsOf(const Ref<ITableSort2>& sort) {
-  const auto ids = ask(*sort, &ITableSort::get_IDs);
-  Oids oids;
-  for (int64_t oid = 0; fetched(ids->Next(&oid));) oids.push_back(oid);
-  return oids;
-}
+inline Oids idsOf(const Ref<ITableSort2>& sort) { return itemsOf(ask(*sort, &ITableSort::get_IDs)); }
 inline Ref<ICursor> rowsOf(const Ref<ITableSort2>& sort) { return ask(*sort, &ITableSort::get_Rows); }
 
 // Sorts, and checks where that happened, because a sort falls back to memory silently.

@@ -12,6 +12,7 @@
 #include "framework/text/text.h"
 #include "platform/system/locale.h"
 #include "sorting/sorts.h"
+#include "support/field_values.h"
 #include "support/overlay.h"
 #include "support/slots.h"
 
@@ -238,11 +239,6 @@ TEST_F(TableSortTest, BothSortsEqualAStableSortUnderTheirOwnComparison) {
 }
 
 TEST_F(TableSortTest, EveryTypeHasTheSameOrderInBothPlaces) {
-  const auto stamp = [](const char16_t* text) {
-    const auto value = create<ITimestampOffset>(CLSID_TimestampOffset);
-    EXPECT_EQ(value->put_Text(BString(text)), S_OK);
-    return Variant(value);
-  };
   const std::u16string longText(3000, u'\u4E2D');
   // The values are given as greatest, least, middle.
   const std::pair<vornFieldType, std::vector<Variant>> cases[] = {
@@ -252,7 +248,8 @@ TEST_F(TableSortTest, EveryTypeHasTheSameOrderInBothPlaces) {
       {vornFieldTypeDate, {Variant::ofDate(45000), Variant::ofDate(-1.25), Variant::ofDate(-1.75)}},
       {vornFieldTypeString, {longText + u"b", u"", longText + u"a"}},
       {vornFieldTypeTimestampOffset,
-       {stamp(u"2024-05-06T07:00:00-02:00"), stamp(u"2024-05-06T09:00:00+05:00"), stamp(u"2024-05-06T08:00:00+00:00")}},
+       {moment(u"2024-05-06T07:00:00-02:00"), moment(u"2024-05-06T09:00:00+05:00"),
+        moment(u"2024-05-06T08:00:00+00:00")}},
   };
   for (auto [type, values] : cases) {
     values.push_back(Variant::null());

@@ -3,20 +3,14 @@
 #include <string>
 #include <string_view>
 
-#include <vorn/class_ids.h>
 #include <vorn/streams.h>
 
-#include "platform/or_throw.h"
+#include "framework/streams/stream_bytes.h"
+#include "platform/failure.h"
 
 namespace vorn {
 
-// Returns a new stream that holds the bytes. Its position is at their start.
-inline Ref<IByteBufferStream> streamOf(std::string_view bytes) {
-  const auto stream = createOrThrow<IByteBufferStream>(CLSID_MemoryStream);
-  check(stream->ImportFromMemory(bytes.data(), static_cast<uint32_t>(bytes.size())));
-  check(stream->Seek(0, SeekFrom::Start, nullptr));
-  return stream;
-}
+inline Ref<IByteBufferStream> streamOf(std::string_view bytes) { return memoryStreamOf(bytes); }
 inline std::string bytesOf(const Ref<IByteBufferStream>& stream) {
   if (!stream) return "(no stream)";
   void* data = nullptr;

@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 
 #include "storage/roads.h"
+#include "support/enumerated.h"
 #include "topology/wrapped_workspace.h"
 
 namespace vorn {
@@ -15,10 +16,10 @@ inline std::string nameOf(const auto& named) {
 }
 
 // Returns the names of the remaining items of an enumerator of names or datasets.
-template <class Item, class IEnum>
-Strings namesIn(const Ref<IEnum>& items) {
+template <class IEnum>
+Strings namesIn(const Ref<IEnum>& enumerator) {
   Strings names;
-  for (Ref<Item> item; fetched(items->Next(item.out()));) names.push_back(nameOf(item));
+  for (const auto& item : itemsOf(enumerator)) names.push_back(nameOf(item));
   return names;
 }
 

@@ -33,7 +33,7 @@ Ref<IEnumDatasetName> namesOf(Kind kind, const Ref<IDatasetName>& container) {
   check(enumerate(kind, container, names));
   return names;
 }
-Strings list(Kind kind, const Ref<IDatasetName>& container) { return namesIn<IDatasetName>(namesOf(kind, container)); }
+Strings list(Kind kind, const Ref<IDatasetName>& container) { return namesIn(namesOf(kind, container)); }
 
 Ref<IEnumDataset> datasetsOf(Kind kind, const Ref<IDatasetName>& container) {
   Ref<IEnumDataset> datasets;
@@ -76,7 +76,7 @@ TEST_P(EnumeratorSources, ListAndOpenWhatOneFeatureDatasetHolds) {
   for (const Kind kind : kKinds) {
     EXPECT_THAT(list(kind, in(u"rOADS")), ElementsAreArray(kInRoads[kind]));
     EXPECT_THAT(list(kind, in(u"Water")), ElementsAre(inWater[kind]));
-    EXPECT_THAT(namesIn<IDataset>(datasetsOf(kind, in(u"Roads"))), ElementsAreArray(kInRoads[kind]));
+    EXPECT_THAT(namesIn(datasetsOf(kind, in(u"Roads"))), ElementsAreArray(kInRoads[kind]));
   }
 }
 
@@ -110,10 +110,10 @@ TEST_P(EnumeratorSources, WorkspaceLevelListsRelationshipClassesOutsideOrEverywh
   Ref<IEnumDatasetName> names;
   ASSERT_EQ(relationshipFactory()->CreateNameEnumForWorkspace(workspace_.get(), nullptr, VARIANT_FALSE, names.out()),
             S_OK);
-  EXPECT_THAT(namesIn<IDatasetName>(names), ElementsAre("Crossings"));
+  EXPECT_THAT(namesIn(names), ElementsAre("Crossings"));
   Ref<IEnumDataset> datasets;
   ASSERT_EQ(relationshipFactory()->CreateDatasetEnumForWorkspace(workspace_.get(), nullptr, 1, datasets.out()), S_OK);
-  EXPECT_THAT(namesIn<IDataset>(datasets), ElementsAre("StreetLanes", "StreetSigns", "RiverPipes", "Crossings"));
+  EXPECT_THAT(namesIn(datasets), ElementsAre("StreetLanes", "StreetSigns", "RiverPipes", "Crossings"));
 }
 
 TEST_P(EnumeratorSources, FindFeatureDatasetsWithUnusualNames) {
@@ -235,8 +235,8 @@ TEST_F(Enumerators, InterfacesFollowTheModeAndShareOnePosition) {
   const auto names = namesOf(Relationships, roads);
   const auto classes = query<IEnumRelationshipClass>(names);
   const std::string first = nameOf(query<IDataset>(ask(*classes, &IEnumRelationshipClass::Next)));
-  EXPECT_THAT(namesIn<IDatasetName>(names), ElementsAre(testing::Ne(first)));
-  EXPECT_THAT(namesIn<IDatasetName>(names), IsEmpty());
+  EXPECT_THAT(namesIn(names), ElementsAre(testing::Ne(first)));
+  EXPECT_THAT(namesIn(names), IsEmpty());
   EXPECT_EQ(classes->Reset(), S_OK);
   EXPECT_EQ(nameOf(ask(*names, &IEnumDatasetName::Next)), first);
 }
@@ -246,8 +246,8 @@ TEST_F(Enumerators, ADeletedDatasetKeepsItsNameButIsNotOpened) {
   const auto names = namesOf(Topologies, roads);
   const auto datasets = datasetsOf(Topologies, roads);
   ASSERT_EQ(openTopology(u"Surface")->Delete(), S_OK);
-  EXPECT_THAT(namesIn<IDatasetName>(names), ElementsAre("Surface", "Signage"));
-  EXPECT_THAT(namesIn<IDataset>(datasets), ElementsAre("Signage"));
+  EXPECT_THAT(namesIn(names), ElementsAre("Surface", "Signage"));
+  EXPECT_THAT(namesIn(datasets), ElementsAre("Signage"));
 }
 
 TEST_F(Enumerators, OnlyEnumeratorsOfDatasetsKeepTheFileOpen) {

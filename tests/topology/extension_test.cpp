@@ -16,11 +16,6 @@ using testing::HasSubstr;
 using testing::IsEmpty;
 using Reconcile = IDatasetExtensionBranchReconcile;
 
-Strings stringsIn(const Ref<IEnumBSTR>& strings) {
-  Strings all;
-  for (BString text; fetched(strings->Next(text.out()));) all.push_back(toUtf8(text.view()));
-  return all;
-}
 Strings stringsIn(const Ref<IStringArray>& strings) {
   Strings all;
   for (int32_t i = 0; i < ask(*strings, &IStringArray::get_Count); ++i) {
@@ -115,7 +110,7 @@ TEST_F(TopologyExtension, EachPrivateTableOpensAndIsPairedWithItsTopology) {
                 testing::StartsWith("T_" + std::to_string(ask(*topology, &ITopologyIdentity::get_ID)) + "_"));
   }
   EXPECT_EQ(count, 12);
-  EXPECT_THAT(namesIn<IDatasetName>(owners), IsEmpty());
+  EXPECT_THAT(namesIn(owners), IsEmpty());
 }
 
 TEST_F(TopologyExtension, AFailureAtAnyStepIsReturned) {

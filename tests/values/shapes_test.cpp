@@ -18,12 +18,6 @@ namespace {
 
 constexpr int32_t kShape = 1;
 
-Ref<ISpatialReference> reference(int32_t code) {
-  Ref<ISpatialReference> result;
-  check(create<ISpatialReferenceMaker>(CLSID_SpatialReferenceFactory)->CreateFromCode(code, result.out()));
-  return result;
-}
-
 struct Form {
   bool hasZ = false, hasM = false;
   int32_t system = 0;

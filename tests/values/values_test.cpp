@@ -9,6 +9,7 @@
 
 #include <vorn/bulk_load.h>
 
+#include "framework/streams/stream_bytes.h"
 #include "platform/system/locale.h"
 #include "record_set_forms/forms.h"
 #include "record_sets/record_set_fixture.h"
@@ -30,11 +31,7 @@ std::vector<Variant> dates(std::initializer_list<double> days) {
   for (const double day : days) all.push_back(Variant::ofDate(day));
   return all;
 }
-Variant blob(std::string_view bytes) {
-  const auto stream = create<IByteBufferStream>(CLSID_MemoryStream);
-  check(stream->ImportFromMemory(bytes.data(), bytes.size()));
-  return stream;
-}
+Variant blob(std::string_view bytes) { return memoryStreamOf(bytes); }
 
 constexpr double kFirstOfYear1 = -693593, kLastOf9999 = 2958465, kMilliseconds = 86'400'000;
 

@@ -4,6 +4,7 @@
 #include <vorn/workspace_records.h>
 
 #include "core/names/table_name_set.h"
+#include "support/enumerated.h"
 #include "support/failing_memory.h"
 #include "workspaces/connections.h"
 
@@ -51,12 +52,6 @@ TEST(WorkspaceCacheTest, DoesNotKeepAWorkspaceOpen) {
   EXPECT_EQ(workspace.detach()->Release(), 0u);
 }
 
-std::vector<std::string> stringsOf(const Ref<IEnumBSTR>& strings) {
-  std::vector<std::string> all;
-  for (BString text; fetched(strings->Next(text.out()));) all.push_back(toUtf8(text.view()));
-  return all;
-}
-
 TEST(WorkspaceItemToNameMapTest, MapsBothWaysIgnoringCase) {
   const auto map = create<IWorkspaceItemToNameMap3>(CLSID_WorkspaceItemToNameMap);
   ASSERT_EQ(map->Add(wide("Äcker"), wide("Fields")), S_OK);
@@ -73,8 +68,8 @@ TEST(WorkspaceItemToNameMapTest, MapsBothWaysIgnoringCase) {
   EXPECT_EQ(text.view(), u"Äcker");
   EXPECT_EQ(map->GetItem(wide("Unused"), text.out()), S_FALSE);
   EXPECT_EQ(map->GetName(nullptr, text.out()), E_INVALIDARG);
-  EXPECT_THAT(stringsOf(snapshot), UnorderedElementsAre("äcker"));
-  EXPECT_THAT(stringsOf(ask(*map, &IWorkspaceItemToNameMap2::get_Names)), UnorderedElementsAre("Fields", "FIELDS"));
+  EXPECT_THAT(stringsIn(snapshot), UnorderedElementsAre("äcker"));
+  EXPECT_THAT(stringsIn(ask(*map, &IWorkspaceItemToNameMap2::get_Names)), UnorderedElementsAre("Fields", "FIELDS"));
 }
 
 TEST(WorkspaceItemToNameMapTest, KeepsTheFirstObjectOfAKeyAndTheFirstNameOfAnId) {

@@ -60,9 +60,7 @@ TEST_F(BridgeTest, ChangesASelectionByArraysOfEitherWidth) {
 
   Ref<ICursor> cursor;
   ASSERT_EQ(selection->Search(nullptr, VARIANT_TRUE, cursor.out()), S_OK);
-  std::vector<int64_t> selected;
-  for (Ref<IRow> row; fetched(cursor->NextRow(row.out()));) selected.push_back(oidOf(row));
-  EXPECT_THAT(selected, ElementsAre(2, 4));
+  EXPECT_THAT(oidsOf(cursor), ElementsAre(2, 4));
 }
 
 // Records its arguments, and overwrites the memory that it is given.
