@@ -53,6 +53,7 @@ TEST_F(UpgradeFailureTest, AProcessThatIsKilledInAnyPhaseLeavesTheFileAsItWas) {
   constexpr int kMessagesBetween = 4;
   fillSmall(older());
   const auto before = contentOf(folder_.file());
+  int killed = 0;
   for (int allowed = 0;; allowed += kMessagesBetween) {
     const pid_t child = fork();
     if (child == 0) {
@@ -70,11 +71,13 @@ TEST_F(UpgradeFailureTest, AProcessThatIsKilledInAnyPhaseLeavesTheFileAsItWas) {
       EXPECT_EQ(WEXITSTATUS(status), 0);
       break;
     }
+    ++killed;
     // The last message follows the commit.
     if (!rowsIn(folder_.file(), "SELECT * FROM vorn_CatalogRelease").empty()) break;
     expectUnchanged(before);
     if (HasFailure()) return;
   }
+  EXPECT_GT(killed, 3);
   EXPECT_TRUE(GdbCatalogUtil::IsCatalogSchema(openWorkspace(folder_.file()).get()));
   EXPECT_THAT(catalogIn(folder_.file()), Contains("Trees|\\Town\\Trees|Feature Class|1"));
 }

@@ -17,6 +17,26 @@ class StoredSelectionTest : public TreesTest {
     const auto selection = create<ISelectionSetImpl>(CLSID_Selection);
     return selection->AttachStorage(workspace.get(), id) == S_OK ? query<ISelectionSet>(selection) : nullptr;
   }
+
+  // The last two end an edit session without saving it, with and without an open operation.
+  enum class Rollback { Transaction, AbortedOperation, UndoneOperation, OpenOperation, Session };
+  static constexpr Rollback kRollbacks[] = {Rollback::Transaction, Rollback::AbortedOperation,
+                                            Rollback::UndoneOperation, Rollback::OpenOperation, Rollback::Session};
+  void takeBack(Rollback way, const std::function<void()>& work) const {
+    const auto transactions = query<ITransactions>(workspace);
+    const auto edit = query<IWorkspaceEdit>(workspace);
+    const bool isSession = way != Rollback::Transaction;
+    check(isSession ? edit->StartEditing() : transactions->StartTransaction());
+    if (isSession && way != Rollback::Session) check(edit->StartEditOperation());
+    work();
+    if (!isSession) return check(transactions->AbortTransaction());
+    if (way == Rollback::AbortedOperation) check(edit->AbortEditOperation());
+    if (way == Rollback::UndoneOperation) {
+      check(edit->StopEditOperation());
+      check(edit->UndoEditOperation());
+    }
+    check(edit->StopEditing(flag(way == Rollback::AbortedOperation || way == Rollback::UndoneOperation)));
+  }
 };
 
 TEST_F(StoredSelectionTest, APersistentSelectionSurvivesUntilItIsReopenedAndReleased) {
@@ -63,31 +83,10 @@ TEST_F(StoredSelectionTest, LongListsAreRemovedThroughAnIndexOnBothFields) {
 
 // The selection tables are created inside the work that is rolled back, so they disappear with it.
 TEST_F(StoredSelectionTest, ARolledBackSelectionIsEmptyAndHarmsNoOther) {
-  const std::function<void(const std::function<void()>&)> rollbacks[] = {
-      [&](const auto& work) {
-        check(query<ITransactions>(workspace)->StartTransaction());
-        work();
-        check(query<ITransactions>(workspace)->AbortTransaction());
-      },
-      [&](const auto& work) {
-        check(query<IWorkspaceEdit>(workspace)->StartEditing());
-        work();
-        check(query<IWorkspaceEdit>(workspace)->StopEditing(VARIANT_FALSE));
-      },
-      [&](const auto& work) {
-        const auto edit = query<IWorkspaceEdit>(workspace);
-        check(edit->StartEditing());
-        check(edit->StartEditOperation());
-        work();
-        check(edit->StopEditOperation());
-        check(edit->UndoEditOperation());
-        check(edit->StopEditing(VARIANT_TRUE));
-      },
-  };
-  for (const auto& rollBack : rollbacks) {
-    SCOPED_TRACE(&rollBack - rollbacks);
+  for (const Rollback way : kRollbacks) {
+    SCOPED_TRACE(static_cast<int>(way));
     Ref<ISelectionSet> released, reused;
-    rollBack([&] {
+    takeBack(way, [&] {
       released = store({1, 2});
       reused = store({3});
       EXPECT_EQ(countOf(reused), 1);
@@ -102,7 +101,7 @@ TEST_F(StoredSelectionTest, ARolledBackSelectionIsEmptyAndHarmsNoOther) {
     EXPECT_EQ(idsOf(first), (Oids{5, 6}));
     EXPECT_EQ(idsOf(second), Oids{7});
 
-    rollBack([&] {
+    takeBack(way, [&] {
       EXPECT_EQ(first->Add(8), S_OK);
       EXPECT_EQ(countOf(first), 3);
     });
@@ -130,33 +129,11 @@ TEST_F(StoredSelectionTest, RollingBackALaterOperationDoesNotRestoreADeletedId) 
 }
 
 TEST_F(StoredSelectionTest, ADeletionThatIsRolledBackBeforeTheNextReadLeavesTheRowSelected) {
-  const auto transactions = query<ITransactions>(workspace);
-  const auto edit = query<IWorkspaceEdit>(workspace);
-  const std::function<void(const std::function<void()>&)> rollbacks[] = {
-      [&](const auto& work) {
-        check(transactions->StartTransaction());
-        work();
-        check(transactions->AbortTransaction());
-      },
-      [&](const auto& work) {
-        check(edit->StartEditing());
-        check(edit->StartEditOperation());
-        work();
-        check(edit->AbortEditOperation());
-        check(edit->StopEditing(VARIANT_TRUE));
-      },
-      [&](const auto& work) {
-        check(edit->StartEditing());
-        check(edit->StartEditOperation());
-        work();
-        check(edit->StopEditing(VARIANT_FALSE));
-      },
-  };
   const auto selection = store({1, 2, 3});
   ASSERT_EQ(getRow(trees, 1)->Delete(), S_OK);
-  for (const auto& rollBack : rollbacks) {
-    SCOPED_TRACE(&rollBack - rollbacks);
-    rollBack([&] { EXPECT_EQ(getRow(trees, 2)->Delete(), S_OK); });
+  for (const Rollback way : kRollbacks) {
+    SCOPED_TRACE(static_cast<int>(way));
+    takeBack(way, [&] { EXPECT_EQ(getRow(trees, 2)->Delete(), S_OK); });
     EXPECT_EQ(idsOf(selection), (Oids{2, 3}));
   }
   ASSERT_EQ(getRow(trees, 2)->Delete(), S_OK);

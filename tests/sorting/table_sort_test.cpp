@@ -593,7 +593,9 @@ TEST_F(TableSortTest, AFailingTableNeverGivesAShortResult) {
         EXPECT_EQ(oids, countdown(4));
       });
       EXPECT_EQ(result, wrapped->hasFailed() ? WrappedTable::kFailure : S_OK) << call;
-      if (!wrapped->hasFailed()) break;
+      if (wrapped->hasFailed()) continue;
+      EXPECT_GT(call, 3);
+      break;
     }
   }
 }
