@@ -456,8 +456,7 @@ TEST_F(BackEndTest, CopiesHaveTheIndexesOfATableWithoutSubtypes) {
 
 TEST_F(BackEndTest, CopiesHaveTheDomainsOfSubtypesWithoutIWorkspaceDomains) {
   const auto heights = newRange(u"Heights", 1, 5);
-  int32_t id = 0;
-  check(query<IWorkspaceDomains>(workspace_)->AddDomain(heights.get(), &id));
+  addDomain(workspace_, heights);
   const auto source =
       newTable(workspace_, u"Shrubs",
                newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"Kind", vornFieldTypeInteger),

@@ -110,8 +110,7 @@ TEST_F(DataConverterTest, CopiesSubtypesIndexesAndDomainsIntoAFeatureDataset) {
   check(subtypes->put_DefaultSubtypeCode(2));
   const Variant usual(50);
   check(subtypes->put_DefaultValue(2, BString(u"Depth"), &usual));
-  int32_t id = 0;
-  check(query<IWorkspaceDomains>(workspace)->AddDomain(newRange(u"Great depths", 11, 99).get(), &id));
+  addDomain(workspace, newRange(u"Great depths", 11, 99));
   check(subtypes->putref_Domain(2, BString(u"Depth"), newRange(u"Great depths", 11, 99).get()));
   for (const char16_t* name : {u"Depth", u"Note"}) {
     const auto index = create<IIndexEdit>(CLSID_Index);
@@ -121,8 +120,7 @@ TEST_F(DataConverterTest, CopiesSubtypesIndexesAndDomainsIntoAFeatureDataset) {
   }
   insert(source, {{}, 2, 60, u"old", point(1, 2)});
 
-  for (const char16_t* name : {u"Depths", u"Great depths"})
-    check(query<IWorkspaceDomains>(target)->AddDomain(newRange(name, 1, 2).get(), &id));
+  for (const char16_t* name : {u"Depths", u"Great depths"}) addDomain(target, newRange(name, 1, 2));
   Ref<IFeatureDataset> dataset;
   check(query<IWorkspaceOpen>(target)->CreateFeatureDataset(BString(u"Water"), nullptr, dataset.out()));
   const auto name = copyIn(target, CLSID_FeatureClassName);
@@ -165,8 +163,7 @@ TEST_F(DataConverterTest, SubtypesKeepOnlyWhatSuitsTheTypesOfTheCopy) {
   const auto subtypes = query<IClassSubtypes>(source);
   check(subtypes->put_SubtypeFieldName(BString(u"Kind")));
   check(subtypes->AddSubtype(2, BString(u"Deep")));
-  int32_t id = 0;
-  check(query<IWorkspaceDomains>(workspace)->AddDomain(newRange(u"Depths", 11, 99).get(), &id));
+  addDomain(workspace, newRange(u"Depths", 11, 99));
   check(subtypes->putref_Domain(2, BString(u"Depth"), newRange(u"Depths", 11, 99).get()));
   insert(source, {{}, 2, 60});
 

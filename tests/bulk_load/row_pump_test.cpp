@@ -75,11 +75,9 @@ TEST_F(RowPumpTest, AnotherConstraintIsNotTakenForADuplicateId) {
 }
 
 TEST_F(RowPumpTest, ProjectsACopyOfTheShape) {
-  const auto shapeField = newShapeField(u"Shape", vornGeometryPoint);
-  ASSERT_EQ(query<IGeometryDefEdit>(ask(*shapeField, &IField::get_GeometryDef))
-                ->putref_SpatialReference(reference(kWebMercator).get()),
-            S_OK);
-  const auto table = newTable(workspace, u"Places", newFields({idField(), shapeField}));
+  const auto table =
+      newTable(workspace, u"Places",
+               newFields({idField(), newShapeField(u"Shape", vornGeometryPoint, reference(kWebMercator))}));
   const auto place = point(10, 0);
   ASSERT_EQ(place->putref_SpatialReference(reference(kWgs84).get()), S_OK);
   RowPump(*fieldsOf(table), *table, RowPump::Ids::New).push(Values{{}, place});

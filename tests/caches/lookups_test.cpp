@@ -140,10 +140,7 @@ TEST_F(CacheLookupTest, ClassesFieldsAndDomains) {
 
   add("vorn_Domains", "ID, Owner, DomainName, Description, DomainType, FieldType, MergePolicy, SplitPolicy, Definition",
       "(1, 'me', 'Kinds', 'about', 2, 3, 4, 5, CAST('codes' AS BLOB))");
-  int32_t range = 0;
-  ASSERT_EQ(
-      query<IWorkspaceDomains>(workspace)->AddDomain(newRange(u"Heights", 2.5, 40., vornFieldTypeDouble).get(), &range),
-      S_OK);
+  const int32_t range = addDomain(workspace, newRange(u"Heights", 2.5, 40., vornFieldTypeDouble));
   EXPECT_EQ(lookUp(18, &IDomainsSchemaCacheImpl::GetDomain, 1), "me Kinds about 2 3 4 5");
   EXPECT_EQ(lookUp(19, &IRangeDomainsSchemaCacheImpl::GetRangeDomain, range), "2.5 40");
   EXPECT_EQ(lookUp(19, &IRangeDomainsSchemaCacheImpl::GetRangeDomain, 1), "S_FALSE 99 99");

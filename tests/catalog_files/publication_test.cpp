@@ -37,8 +37,7 @@ TEST_F(PublicationTest, DescribesEveryKindOfDatasetAndTheirRelationships) {
   const Roads roads(workspace_);
   const auto notes = table(u"Notes");
   const auto heights = newRange(u"Heights", 1, 9);
-  int32_t id = 0;
-  check(query<IWorkspaceDomains>(workspace_)->AddDomain(heights.get(), &id));
+  addDomain(workspace_, heights);
   check(query<IClassSubtypes>(notes)->putref_Domain(0, BString(u"Height"), heights.get()));
   newRelation(notes, notes, {.name = u"Follows", .originPrimaryKey = u"ID", .originForeignKey = u"Height"});
   check(query<IWorkspaceReplicas>(workspace_)->AddReplicaRecord(newRecord().get()));
@@ -69,8 +68,7 @@ TEST_F(PublicationTest, DescribesEveryKindOfDatasetAndTheirRelationships) {
 
 TEST_F(PublicationTest, RelatesADomainThatAClassNamesInAnotherCase) {
   const auto notes = table(u"Notes");
-  int32_t id = 0;
-  check(query<IWorkspaceDomains>(workspace_)->AddDomain(newRange(u"Höhen", 1, 9).get(), &id));
+  addDomain(workspace_, newRange(u"Höhen", 1, 9));
   check(query<IClassSubtypes>(notes)->putref_Domain(0, BString(u"Height"), newRange(u"HÖHEN", 1, 9).get()));
   EXPECT_THAT(catalog(), Contains("Notes|DomainInDataset|Höhen|"));
 }
@@ -126,8 +124,7 @@ TEST_F(PublicationTest, SearchesByLocationFindDatasetsWhereTheirRowsAre) {
 // Repairing the row updates its item again.
 TEST_F(PublicationTest, ADamagedRowBlocksNoOtherSchemaChange) {
   newClassIn(newFeatureDataset(workspace_, u"Town", reference(kUtm32)), u"Trees", vornGeometryPoint);
-  int32_t id = 0;
-  check(query<IWorkspaceDomains>(workspace_)->AddDomain(newRange(u"Heights", 1, 9).get(), &id));
+  addDomain(workspace_, newRange(u"Heights", 1, 9));
   check(query<IWorkspaceReplicas>(workspace_)->AddReplicaRecord(newRecord().get()));
   const auto items = [&] { return rowsIn(folder_.file(), "SELECT UUID, Name, Definition FROM GDB_Items ORDER BY 1"); };
   const auto before = items();

@@ -18,8 +18,7 @@ class UpgradeFailureTest : public UpgradeTest {
     const auto trees = newClassIn(dataset, u"Trees", vornGeometryPoint);
     newTopology(dataset, u"Grid", {trees.get()});
     newRelationshipClass(dataset, u"Descent", trees.get(), trees.get());
-    int32_t id = 0;
-    check(query<IWorkspaceDomains>(workspace)->AddDomain(newRange(u"Heights", 1, 9).get(), &id));
+    addDomain(workspace, newRange(u"Heights", 1, 9));
     describe(trees.get(), u"Old trees");
   }
   // The file must open, and be of the older kind with its old content.

@@ -76,9 +76,8 @@ inline std::string titleOf(IUnknown* dataset) {
 inline void fill(const Ref<IWorkspace>& workspace) {
   const Roads roads(workspace);
   const auto domains = query<IWorkspaceDomains>(workspace);
-  int32_t id = 0;
   for (const auto& domain : {newRange(u"Heights", 1, 9), newCodes(u"Kinds", {u"x", u"y"})})
-    EXPECT_EQ(domains->AddDomain(domain.get(), &id), S_OK) << lastError();
+    addDomain(workspace, domain);
   const auto trees =
       newTable(workspace, u"Trees",
                newFields({newField(u"ID", vornFieldTypeOID), newField(u"Height", vornFieldTypeInteger),

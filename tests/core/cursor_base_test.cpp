@@ -16,9 +16,7 @@ class CursorBaseTest : public testing::Test {
   // The rows, in degrees: a small square, a large one around it, one across the large one's edge, one far away,
   // and one without a shape.
   CursorBaseTest() {
-    const auto field = newShapeField(u"Shape", vornGeometryPolygon);
-    const auto definition = query<IGeometryDefEdit>(ask(*field, &IField::get_GeometryDef));
-    EXPECT_EQ(definition->putref_SpatialReference(reference(kWgs84).get()), S_OK);
+    const auto field = newShapeField(u"Shape", vornGeometryPolygon, reference(kWgs84));
     plots = newFeatureClass(workspace, u"Plots", newFields({newField(u"OBJECTID", vornFieldTypeOID), field}));
     table = query<ITable>(plots);
     for (const Points& ring : {square(9.4, 48.4, .2), square(8, 47, 3), square(9.8, 48.2, .5), square(20, 20, 1)})

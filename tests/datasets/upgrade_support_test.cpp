@@ -244,9 +244,7 @@ TEST_P(NewerFileTest, IdsAndNamesOfDatasetsAreFound) {
 }
 
 TEST_P(NewerFileTest, AttributeRulesAreStoredAndDeleted) {
-  int32_t id = 0;
-  for (const char16_t* domain : {u"Low", u"High"})
-    ASSERT_EQ(query<IWorkspaceDomains>(workspace_)->AddDomain(newRange(domain, 1, 9).get(), &id), S_OK) << lastError();
+  for (const char16_t* domain : {u"Low", u"High"}) addDomain(workspace_, newRange(domain, 1, 9));
   const auto newRule = [](const char16_t* domain) {
     auto rule = create<IAttributeRule>(CLSID_AttributeRule);
     check(rule->put_SubtypeCode(0));

@@ -83,8 +83,7 @@ TEST_F(DataElementMakerTest, DescribesWhatAppliesToEachSubtype) {
   const auto subtypes = query<IClassSubtypes>(streets_);
   const auto narrow = newRange(u"Narrow", 1, 5);
   const Variant width(3);
-  int32_t id = 0;
-  check(query<IWorkspaceDomains>(workspace_)->AddDomain(narrow.get(), &id));
+  addDomain(workspace_, narrow);
   check(subtypes->put_SubtypeFieldName(BString(u"Kind")));
   check(subtypes->AddSubtype(1, BString(u"Main")));
   check(subtypes->AddSubtype(2, BString(u"Side")));

@@ -151,8 +151,7 @@ TEST_F(EntityFactsTest, SubtypesListTheirDefaultsAndDomainsAndLoseWhatWasRemoved
   check(domain->put_Description(BString(u"One digit")));
   check(domain->put_MergePolicy(vornMergePolicy(1)));
   check(domain->put_SplitPolicy(vornSplitPolicy(2)));
-  int32_t id = 0;
-  check(query<IWorkspaceDomains>(workspace)->AddDomain(domain.get(), &id));
+  addDomain(workspace, domain);
   setDefault(subtypes, 4, u"A", 5);
   setDefault(subtypes, 7, u"B", 6);
   for (const int32_t code : {4, 7}) check(subtypes->putref_Domain(code, BString(u"B"), domain.get()));

@@ -35,10 +35,7 @@ TEST(PendingEditsTest, OnlySavingThemWaitsForTheDisk) {
     check(edit->RedoEditOperation());
   };
   EXPECT_EQ(syncsOf(editTrees), 0);
-  const auto addDomain = [&] {
-    int32_t id = 0;
-    check(query<IWorkspaceDomains>(workspace)->AddDomain(newRange(u"Heights", 0, 9).get(), &id));
-  };
+  const auto addDomain = [&] { stored::addDomain(workspace, newRange(u"Heights", 0, 9)); };
   EXPECT_GE(syncsOf(addDomain), 1) << "a change that is not a pending edit";
   EXPECT_EQ(syncsOf([&] { addTree(trees, 1); }), 0);
   EXPECT_GE(syncsOf([&] { check(edit->StopEditing(VARIANT_TRUE)); }), 1);
@@ -325,9 +322,7 @@ TEST(PendingEditsTest, APageKeepsItsRowsWhateverHappensWhileItIsRead) {
 TEST(PendingEditsTest, ASearchProjectsRowsThatAreEditedMeanwhile) {
   const Folder folder;
   const auto workspace = newFolderWorkspace(folder);
-  const auto shape = newShapeField(u"Shape", vornGeometryPoint);
-  const Ref<IGeometryDef> definition = ask(*shape, &IField::get_GeometryDef);
-  check(query<IGeometryDefEdit>(definition)->putref_SpatialReference(reference(kWgs84).get()));
+  const auto shape = newShapeField(u"Shape", vornGeometryPoint, reference(kWgs84));
   const auto lamps = query<ITable>(newFeatureClass(
       workspace, u"Lamps",
       newFields({newField(u"OBJECTID", vornFieldTypeOID), shape, newField(u"Watts", vornFieldTypeInteger)})));

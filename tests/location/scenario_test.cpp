@@ -38,9 +38,8 @@ TEST_F(LocationScenarioTest, ADetectedReceiversTrackIsStoredAndFoundAgain) {
   }).join();
 
   const stored::Folder folder;
-  const auto shapeField = stored::newShapeField(u"Shape", vornGeometryPoint);
-  check(query<IGeometryDefEdit>(ask(*shapeField, &IField::get_GeometryDef))
-            ->putref_SpatialReference(ask(*service, &ILocationService::get_SpatialReference).get()));
+  const auto shapeField =
+      stored::newShapeField(u"Shape", vornGeometryPoint, ask(*service, &ILocationService::get_SpatialReference));
   const auto fields = stored::newFields(
       {stored::newField(u"OBJECTID", vornFieldTypeOID), shapeField, stored::newField(u"Height", vornFieldTypeDouble)});
   const auto workspace = stored::newWorkspace(folder.file());

@@ -31,19 +31,12 @@ class SearchesTest : public testing::Test {
     for (const Points& place : places) insert(plots, {{}, polygon(place), u"Plot", rent -= 50});
   }
   static Ref<ISpatialReference> system() { return reference(kUtm32); }
-  static Ref<IFieldEdit> shapeField() {
-    auto field = newShapeField(u"Shape", vornGeometryPolygon);
-    Ref<IGeometryDef> definition;
-    EXPECT_EQ(field->get_GeometryDef(definition.out()), S_OK);
-    EXPECT_EQ(query<IGeometryDefEdit>(definition)->putref_SpatialReference(system().get()), S_OK);
-    return field;
-  }
 
   const Folder folder;
   const Ref<ITable> plots = query<ITable>(newFeatureClass(
       newWorkspace(folder.file()), u"Plots",
-      newFields({newField(u"OBJECTID", vornFieldTypeOID), shapeField(), newField(u"Name", vornFieldTypeString, 20),
-                 newField(u"Rent", vornFieldTypeInteger)})));
+      newFields({newField(u"OBJECTID", vornFieldTypeOID), newShapeField(u"Shape", vornGeometryPolygon, system()),
+                 newField(u"Name", vornFieldTypeString, 20), newField(u"Rent", vornFieldTypeInteger)})));
 };
 
 // Combines a where clause, a spatial relation, an id set, an order and a limit.

@@ -16,9 +16,7 @@ constexpr double kEast = 500'000, kNorth = 5'000'000;
 
 // Each outline is a square with a fifth corner one centimetre outside its top side. The ObjectIDs have gaps.
 Ref<ITable> parcelsIn(const Ref<IWorkspace>& workspace) {
-  const auto shapeField = newShapeField(u"Shape", vornGeometryPolygon);
-  check(query<IGeometryDefEdit>(ask(*shapeField, &IField::get_GeometryDef))
-            ->putref_SpatialReference(reference(kUtm32).get()));
+  const auto shapeField = newShapeField(u"Shape", vornGeometryPolygon, reference(kUtm32));
   const auto table =
       newTable(workspace, u"Parcels",
                newFields({newField(u"OBJECTID", vornFieldTypeOID), shapeField,

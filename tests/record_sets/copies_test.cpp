@@ -187,10 +187,7 @@ TEST_F(RecordSetCopyTest, CopiesLeaveTheIdOfTheSourcesDomainAlone) {
 
 // A workspace whose domain "Kind" has other codes than that of the source.
 void addOtherKinds(const Ref<IWorkspace>& workspace) {
-  int32_t id = 0;
-  ASSERT_EQ(query<IWorkspaceDomains>(workspace)->AddDomain(newCodes(u"Kind", {7, 1}, vornFieldTypeInteger).get(), &id),
-            S_OK)
-      << lastError();
+  addDomain(workspace, newCodes(u"Kind", {7, 1}, vornFieldTypeInteger));
 }
 std::u16string meaningOf(const Ref<IDomain>& domain, int32_t code) {
   const auto codes = query<ICodedValueDomain>(domain);
@@ -237,9 +234,7 @@ TEST_F(RecordSetCopyTest, EachCopyHasItsOwnDomains) {
 TEST_F(RecordSetCopyTest, ACopyHasTheSelectedFieldsAndTheOutputSystemAndKeepsTheMeaningOfCodes) {
   const auto kind = newField(u"Kind", vornFieldTypeInteger);
   check(kind->putref_Domain(newCodes(u"Kind", {1, 7}, vornFieldTypeInteger).get()));
-  const auto shape = newShapeField(u"Shape", vornGeometryPoint);
-  check(
-      query<IGeometryDefEdit>(ask(*shape, &IField::get_GeometryDef))->putref_SpatialReference(reference(kWgs84).get()));
+  const auto shape = newShapeField(u"Shape", vornGeometryPoint, reference(kWgs84));
   const auto source =
       newTable(workspace, u"Sites",
                newFields({newField(u"ID", vornFieldTypeOID), newField(u"Unused", vornFieldTypeDouble), kind, shape}));
@@ -303,9 +298,8 @@ TEST_F(RecordSetCopyTest, CodesNeverGetTheNamesOfAnotherSubtype) {
   const auto trees = newTable(workspace, u"Trees",
                               newFields({newField(u"ID", vornFieldTypeOID), newField(u"Kind", vornFieldTypeInteger),
                                          species, newField(u"Code", vornFieldTypeInteger)}));
-  int32_t id = 0;
   const auto needles = newCodes(u"Needles", {2, 1}, vornFieldTypeInteger);
-  check(query<IWorkspaceDomains>(workspace)->AddDomain(needles.get(), &id));
+  addDomain(workspace, needles);
   const auto subtypes = query<IClassSubtypes>(trees);
   check(subtypes->put_SubtypeFieldName(BString(u"Kind")));
   for (const int32_t code : {1, 2}) check(subtypes->AddSubtype(code, BString(u"S")));
@@ -354,8 +348,7 @@ TEST_F(RecordSetCopyTest, AFolderGetsDomainsUnderTheirOwnNamesWhateverTheScratch
   check(depth->putref_Domain(newRange(u"Depths", 0, 10).get()));
   const auto source = newTable(workspace, u"Wells", newFields({newField(u"ID", vornFieldTypeOID), depth}));
   insert(source, {{}, 5});
-  int32_t id = 0;
-  check(query<IWorkspaceDomains>(scratch)->AddDomain(newRange(u"Depths", 1, 2).get(), &id));
+  addDomain(scratch, newRange(u"Depths", 1, 2));
   const auto files = newWorkspace(folder.file("files.db"), CLSID_FolderWorkspaceFactory);
   const auto domainOf = [](const Ref<ITable>& table) {
     return ask(*ask(*fieldOf(table, u"Depth"), &IField::get_Domain), &IDomain::get_Name).str();

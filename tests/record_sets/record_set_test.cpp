@@ -453,8 +453,7 @@ TEST_F(RecordSetTest, AStoredShapeFieldGetsAHighPrecisionReferenceWithTheSameGri
   const auto low = reference(kUtm32);
   check(query<ISpatialReferencePrecision>(low)->put_IsHighPrecision(VARIANT_FALSE));
   check(query<ISpatialReferenceResolution>(low)->put_XYResolution(0.25));
-  const auto shape = newShapeField(u"Shape", vornGeometryPoint);
-  check(query<IGeometryDefEdit>(ask(*shape, &IField::get_GeometryDef))->putref_SpatialReference(low.get()));
+  const auto shape = newShapeField(u"Shape", vornGeometryPoint, low);
   const auto set = emptyRecordSet();
   check(init(set)->CreateTable(newFields({newField(u"ID", vornFieldTypeOID), shape}).get()));
 

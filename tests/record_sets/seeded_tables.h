@@ -55,11 +55,8 @@ inline Ref<IFields> seededFields(const Seed& seed) {
     const bool isShape = type == vornFieldTypeGeometry;
     if ((type == vornFieldTypeOID && !seed.hasObjectId) || (isShape && !seed.hasShape)) continue;
     const std::u16string name = (seed.hasJoinedNames ? u"T." : u"") + std::u16string(plainName);
-    const auto field = isShape ? newShapeField(name.c_str(), vornGeometryPolygon)
+    const auto field = isShape ? newShapeField(name.c_str(), vornGeometryPolygon, reference(kUtm32))
                                : newField(name.c_str(), type, type == vornFieldTypeString ? 40 : 0);
-    if (isShape)
-      check(query<IGeometryDefEdit>(ask(*field, &IField::get_GeometryDef))
-                ->putref_SpatialReference(reference(kUtm32).get()));
     check(fields->AddField(field.get()));
   }
   return fields;

@@ -63,14 +63,12 @@ class TreesTest : public testing::Test {
   enum Field { kOid, kShape, kHeight, kKind, kGlobalId, kNote, kSeen };
 
   void plant(int32_t count) {
-    const auto shape = newShapeField(u"Shape", vornGeometryPoint);
-    const auto definition = query<IGeometryDefEdit>(ask(*query<IField>(shape), &IField::get_GeometryDef));
-    ASSERT_EQ(definition->putref_SpatialReference(reference(kWgs84).get()), S_OK);
-    trees =
-        newTable(workspace, u"Trees",
-                 newFields({newField(u"OBJECTID", vornFieldTypeOID), shape, newField(u"Height", vornFieldTypeInteger),
-                            newField(u"Kind", vornFieldTypeInteger), newField(u"GlobalID", vornFieldTypeGlobalID),
-                            newField(u"Note", vornFieldTypeXML), newField(u"Seen", vornFieldTypeTimestampOffset)}));
+    trees = newTable(workspace, u"Trees",
+                     newFields({newField(u"OBJECTID", vornFieldTypeOID),
+                                newShapeField(u"Shape", vornGeometryPoint, reference(kWgs84)),
+                                newField(u"Height", vornFieldTypeInteger), newField(u"Kind", vornFieldTypeInteger),
+                                newField(u"GlobalID", vornFieldTypeGlobalID), newField(u"Note", vornFieldTypeXML),
+                                newField(u"Seen", vornFieldTypeTimestampOffset)}));
     constexpr std::string_view kXml = "<note/>";
     const Variant note = makeArray(VT_UI1, kXml.size());
     std::ranges::copy(kXml, elementsOf<uint8_t>(note).begin());

@@ -115,8 +115,7 @@ TEST(ConverterTest, WritesSubtypesWithTheirDefaultsAndDomains) {
   Folder folder;
   const auto workspace = newWorkspace(folder.file());
   const auto heights = newRange(u"Heights", 0, 50), small = newRange(u"Small", 0, 5);
-  int32_t id = 0;
-  for (const auto& domain : {heights, small}) check(query<IWorkspaceDomains>(workspace)->AddDomain(domain.get(), &id));
+  for (const auto& domain : {heights, small}) addDomain(workspace, domain);
   const auto height = newField(u"Height", vornFieldTypeInteger), width = newField(u"Width", vornFieldTypeInteger);
   for (const auto& field : {height, width}) check(field->putref_Domain(heights.get()));
   const auto table =

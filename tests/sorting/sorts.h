@@ -32,8 +32,7 @@ inline Ref<IFieldEdit> newCodedField(const Ref<IWorkspace>& workspace, const cha
   const auto domain = newCodes(name, {}, type);
   for (const auto& [code, description] : codes)
     EXPECT_EQ(query<ICodedValueDomain>(domain)->AddCode(&code, BString(description)), S_OK);
-  int32_t id = 0;
-  EXPECT_EQ(query<IWorkspaceDomains>(workspace)->AddDomain(domain.get(), &id), S_OK) << lastError();
+  addDomain(workspace, domain);
   const auto field = newField(name, type);
   EXPECT_EQ(field->putref_Domain(domain.get()), S_OK);
   return field;

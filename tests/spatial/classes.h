@@ -23,9 +23,7 @@ class SearchedClass {
  public:
   // The shapes get the ObjectIDs 1, 2 and so on. They must all be of one type.
   SearchedClass(int32_t system, std::vector<Ref<IGeometry>> shapes) : shapes_(std::move(shapes)) {
-    const auto field = newShapeField(u"Shape", get(shapes_[0], &IGeometry::get_GeometryType));
-    const auto definition = query<IGeometryDefEdit>(ask(*field, &IField::get_GeometryDef));
-    EXPECT_EQ(definition->putref_SpatialReference(reference(system).get()), S_OK);
+    const auto field = newShapeField(u"Shape", get(shapes_[0], &IGeometry::get_GeometryType), reference(system));
     features = newFeatureClass(workspace, u"Places", newFields({newField(u"OBJECTID", vornFieldTypeOID), field}));
     table = query<ITable>(features);
     const auto cursor = openInsert(table);

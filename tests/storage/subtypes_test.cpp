@@ -85,8 +85,7 @@ TEST_P(StoredDomainsTest, ADomainCanBeRenamedAndAddedAsAnother) {
   check(domain->put_Name(BString(u"Limits")));
   const Variant highest(50);
   check(query<IRangeDomain>(domain)->put_MaxValue(&highest));
-  int32_t id = 0;
-  ASSERT_EQ(query<IWorkspaceDomains>(workspace)->AddDomain(domain.get(), &id), S_OK) << lastError();
+  addDomain(workspace, domain);
   newTable(workspace, u"Lanes", ask(*roads, &ITable::get_Fields));
   for (const auto& each : {workspace, openWorkspace(folder.file())}) {
     for (const char16_t* table : {u"Roads", u"Lanes"})
@@ -102,8 +101,7 @@ TEST_P(StoredDomainsTest, ADomainOutlivesItsWorkspace) {
   Ref<IDomain> domain;
   {
     const auto workspace = newWorkspace(folder.file());
-    int32_t id = 0;
-    EXPECT_EQ(query<IWorkspaceDomains>(workspace)->AddDomain(newRange(u"Speeds", 5, 130).get(), &id), S_OK);
+    addDomain(workspace, newRange(u"Speeds", 5, 130));
     EXPECT_EQ(query<IWorkspaceDomains>(workspace)->get_DomainByName(BString(u"Speeds"), domain.out()), S_OK);
     Ref<IWorkspace> linked;
     EXPECT_EQ(query<IDomainImpl>(domain)->get_Workspace(linked.out()), S_OK);
@@ -116,19 +114,14 @@ TEST_P(StoredDomainsTest, ADomainOutlivesItsWorkspace) {
 TEST_P(StoredDomainsTest, OnlyANewDomainGetsItsIdFromAddDomain) {
   const Folder folder;
   const auto workspace = newWorkspace(folder.file()), other = newWorkspace(folder.file("other.db"));
-  const auto add = [](const Ref<IWorkspace>& to, const Ref<IDomain>& domain) {
-    int32_t id = 0;
-    EXPECT_EQ(query<IWorkspaceDomains>(to)->AddDomain(domain.get(), &id), S_OK) << lastError();
-    return id;
-  };
-  add(other, newRange(u"Weights", 0, 40));
+  addDomain(other, newRange(u"Weights", 0, 40));
   const auto given = newRange(u"Speeds", 5, 130);
-  const int32_t id = add(workspace, given);
+  const int32_t id = addDomain(workspace, given);
   EXPECT_EQ(ask(*given, &IDomain::get_DomainID), id);
 
   Ref<IDomain> stored;
   check(query<IWorkspaceDomains>(workspace)->get_DomainByName(BString(u"Speeds"), stored.out()));
-  EXPECT_NE(add(other, stored), id);
+  EXPECT_NE(addDomain(other, stored), id);
   EXPECT_EQ(ask(*stored, &IDomain::get_DomainID), id) << "the first workspace finds the domain's item by it";
 }
 
@@ -206,7 +199,6 @@ class SubtypesTest : public EachKindTest {
                             newField(u"Speed", vornFieldTypeInteger), newField(u"Name", vornFieldTypeString, 20)}));
     const auto subtypes = query<IClassSubtypes>(table);
     const Variant text(u"30");
-    int32_t id = 0;
     EXPECT_EQ(subtypes->AddSubtype(1, BString(u"Early")), error::FieldNotFound);
     EXPECT_EQ(subtypes->put_SubtypeFieldName(BString(u"Name")), error::SubtypeCodeNotInteger);
     EXPECT_EQ(subtypes->put_SubtypeFieldName(BString(u"KIND")), S_OK) << lastError();
@@ -215,7 +207,7 @@ class SubtypesTest : public EachKindTest {
     EXPECT_EQ(subtypes->AddSubtype(2, BString(u"Footpath")), S_OK);
     EXPECT_EQ(subtypes->put_DefaultSubtypeCode(1), S_OK);
     EXPECT_EQ(subtypes->put_DefaultValue(1, BString(u"speed"), &text), S_OK) << lastError();
-    EXPECT_EQ(query<IWorkspaceDomains>(workspace)->AddDomain(newRange(u"Speeds", 5, 130).get(), &id), S_OK);
+    addDomain(workspace, newRange(u"Speeds", 5, 130));
     EXPECT_EQ(subtypes->putref_Domain(1, BString(u"Speed"), newRange(u"Others", 0, 1).get()), error::DatasetNotFound);
     EXPECT_EQ(subtypes->putref_Domain(1, BString(u"Speed"), newRange(u"Speeds", 0, 1).get()), S_OK) << lastError();
   }

@@ -30,8 +30,7 @@ class SystemTablesTest : public testing::Test {
 
 TEST_F(SystemTablesTest, CanBeReadAsTablesButAreNotListed) {
   newTable(workspace, u"Trees", fields);
-  int32_t id = 0;
-  ASSERT_EQ(query<IWorkspaceDomains>(workspace)->AddDomain(newRange(u"Heights", 2, 40).get(), &id), S_OK);
+  addDomain(workspace, newRange(u"Heights", 2, 40));
   for (const char16_t* constant : {c_tnObjectClasses, c_tnDomains, c_tnRelease}) {
     const auto table = openTable(workspace, sqlName(constant).c_str());
     const auto row = next(search(table));

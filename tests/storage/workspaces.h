@@ -102,9 +102,13 @@ inline Ref<IFieldEdit> newField(const char16_t* name, vornFieldType type, int32_
   EXPECT_EQ(length ? field->put_Length(length) : S_OK, S_OK);
   return field;
 }
-inline Ref<IFieldEdit> newShapeField(const char16_t* name, vornGeometryType type) {
+inline Ref<IFieldEdit> newShapeField(const char16_t* name, vornGeometryType type,
+                                     const Ref<ISpatialReference>& reference = {}) {
   const auto definition = create<IGeometryDefEdit>(CLSID_GeometryDef);
   EXPECT_EQ(definition->put_GeometryType(type), S_OK);
+  if (reference) {
+    EXPECT_EQ(definition->putref_SpatialReference(reference.get()), S_OK);
+  }
   const auto field = newField(name, vornFieldTypeGeometry);
   EXPECT_EQ(field->putref_GeometryDef(definition.get()), S_OK);
   return field;
@@ -130,6 +134,12 @@ inline Ref<IDomain> newCodes(const char16_t* name, std::initializer_list<Variant
     ++called[0];
   }
   return domain;
+}
+// Returns the domain's id.
+inline int32_t addDomain(const Ref<IWorkspace>& workspace, const Ref<IDomain>& domain) {
+  int32_t id = 0;
+  EXPECT_EQ(query<IWorkspaceDomains>(workspace)->AddDomain(domain.get(), &id), S_OK) << lastError();
+  return id;
 }
 inline Ref<IFields> newFields(std::initializer_list<Ref<IFieldEdit>> members) {
   const auto fields = create<IFieldsEdit>(CLSID_Fields);
