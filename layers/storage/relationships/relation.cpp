@@ -2,6 +2,7 @@
 
 #include <array>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "core/names/dataset_name.h"
 #include "core/relationships/relationship_ends.h"
@@ -135,15 +136,24 @@ Ref<ICursor> Relation::relationshipRows(const EndRows& objects, std::u16string_v
     const KeyField foreignKey = table_ ? linkKey(objects.role) : endKey(vornRelRoleDestination);
     return searchOfKeys(foreignKey, currentKeysOf(objects)).open(newFilter(subFields).get());
   }
-  // A destination holds a relationship only if its foreign key refers to an origin. While a folder workspace is being
-  // edited, the stored keys of the origins count.
-  Table& destination = end(vornRelRoleDestination);
-  const std::u16string hasOrigin = sqlName(properties_.originForeignKey) + u" IN (SELECT " +
-                                   sqlName(properties_.originPrimaryKey) + u" FROM " +
-                                   sqlName(end(vornRelRoleOrigin).schema()->name) + u")";
-  const auto filter = newFilter(subFields, hasOrigin, idsOfRows(objects.rows).get());
+  // A destination holds a relationship only if its foreign key refers to an origin. A subquery would not find the
+  // pending edits of a folder workspace.
+  const Statement snapshot = connection().readSnapshot();
+  const KeyField originKey = endKey(vornRelRoleOrigin);
+  const std::vector<Variant> keys = currentKeysOf(objects);
+  std::unordered_set<RelationKey, RelationKey::Hash> missing;
+  for (const Variant& each : keys)
+    if (const auto key = originKey.keyOf(each)) missing.insert(*key);
+  const auto origins = related(objects.role, keys).open(newFilter(sqlName(originKey.name())).get(), VARIANT_TRUE);
+  for (Ref<IRow> origin; !missing.empty() && fetchRow(*origins, origin);)
+    if (const auto key = originKey.keyOf(*origin, originKey.index())) missing.erase(*key);
+
+  std::vector<Ref<IRow>> holders;
+  for (size_t i = 0; i < keys.size(); ++i)
+    if (const auto key = originKey.keyOf(keys[i]); key && !missing.contains(*key)) holders.push_back(objects.rows[i]);
+  const auto filter = newFilter(subFields, {}, idsOfRows(holders).get());
   Ref<ICursor> cursor;
-  check(static_cast<ITable&>(destination).Search(filter.get(), VARIANT_FALSE, cursor.out()));
+  check(static_cast<ITable&>(end(vornRelRoleDestination)).Search(filter.get(), VARIANT_FALSE, cursor.out()));
   return cursor;
 }
 
