@@ -136,8 +136,8 @@ class ShapeChanges : public FeatureEntry<ShapeChanges, IFeatureChanges, IFeature
   void adoptShape() noexcept { state_.isOwn = true; }
   // The row was stored. A shape that a caller has made and put is now free for the next row, so the row keeps a copy.
   void lend() noexcept;
-  // If a caller has changed the lent shape in place, or wants the row's shape, makes the lent one that again. The loan
-  // also ends when another row takes the shape, or when the row's copy is changed.
+  // Makes the lent shape the row's shape again if a caller has changed it in place, or, if `isWanted`, as long as the
+  // row still has the shape that was lent. Only ends the loan if another row took it, or the row's copy was changed.
   void takeBackLent(RowValueSlot& slot, bool isWanted) noexcept;
   // Takes a stored shape over. If it returns true, the feature's own shape has got the coordinates, so that later
   // changes by callers who hold it still change the feature. Otherwise the stored shape must replace it.
