@@ -142,12 +142,15 @@ struct IOwnedEditSession : IUnknown {
   // Writes the records and, at the end of the session, the table. Otherwise the session is as before until EndStep.
   virtual HRESULT BeginStep(vornEditStep step) noexcept = 0;
   virtual HRESULT EndStep(VARIANT_BOOL isCommitted) noexcept = 0;
-  // Must be called before the table object is destroyed. The session holds no reference to the workspace afterwards,
-  // and fails until SetTable gets another object for the same table. It then goes on, with the same operations.
+  // Must be called before the table object is destroyed. The session holds no reference to the workspace afterwards.
+  // Until SetTable gets another object for the same table, it can start and stop operations, and take steps that change
+  // no rows. Everything else fails. It then goes on, with the same operations.
   virtual HRESULT ReleaseTable() noexcept = 0;
   // Must be called after a rollback of the transaction in which the operations from `first` on were started, counting
   // from 0. They stay, but undoing or redoing them does nothing.
   virtual HRESULT ForgetOperations(int32_t first) noexcept = 0;
+  // Whether the step may change rows. Those that end the session always may.
+  virtual HRESULT ChangesRows(vornEditStep step, VARIANT_BOOL* changes) noexcept = 0;
 };
 
 // --- Changes -----------------------------------------------------------------------------------------

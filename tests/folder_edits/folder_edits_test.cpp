@@ -65,6 +65,18 @@ TEST_F(FolderEditTest, OnlyARollbackOfTheirEditsForgetsOperations) {
   EXPECT_EQ(count(trees), 1);
 }
 
+TEST_F(FolderEditTest, ARollbackForgetsOperationsOnATableThatNobodyHolds) {
+  addTree(newTrees(workspace, u"Shrubs"), 1);
+  const auto setShrubs = [&](int32_t height) { setHeights(openTable(workspace, u"Shrubs"), {}, height); };
+  check(edit->StartEditing());
+  check(query<ITransactions>(workspace)->StartTransaction());
+  operate(edit, [&] { setShrubs(10); });
+  check(query<ITransactions>(workspace)->AbortTransaction());
+  setShrubs(20);
+  EXPECT_EQ(edit->UndoEditOperation(), S_OK) << lastError();
+  EXPECT_EQ(heightsOf(openTable(workspace, u"Shrubs")), (Heights{{1, 20}}));
+}
+
 TEST_F(FolderEditTest, EditsOfAKilledProcessArePendingInTheNextSession) {
   for (const bool saves : {false, true}) {
     const Folder files;
@@ -319,6 +331,21 @@ TEST_F(FolderEditTest, ANewTableInheritsNoEditsOfOneThatAnotherToolDropped) {
   addTree(created, 1);
   check(edit->StartEditing());
   EXPECT_EQ(heightsOf(created), (Heights{{1, 1}}));
+}
+
+TEST_F(FolderEditTest, AnotherToolMayDropADeltaTable) {
+  const auto editAndSave = [&](const Ref<ITable>& table, int32_t height) {
+    check(edit->StartEditing());
+    setHeights(table, {}, height);
+    EXPECT_EQ(edit->StopEditing(VARIANT_TRUE), S_OK) << lastError();
+  };
+  const auto shrubs = newTrees(workspace, u"Shrubs");
+  editAndSave(trees, 10);
+  runAsOtherTool(folder.file(), "DROP TABLE Trees_DELTA");
+  editAndSave(shrubs, 10);
+  EXPECT_EQ(trees->AddField(newField(u"More", vornFieldTypeInteger).get()), S_OK) << lastError();
+  editAndSave(trees, 20);
+  EXPECT_EQ(heightsOf(trees), (Heights{{a, 20}, {b, 20}}));
 }
 
 TEST_F(FolderEditTest, InsertedRowsKeepTheIdsThatTheyAreGiven) {

@@ -42,6 +42,41 @@ TEST(PendingEditsTest, OnlySavingThemWaitsForTheDisk) {
   EXPECT_GE(syncsOf([&] { addTree(trees, 1); }), 1);
 }
 
+TEST(PendingEditsTest, EditingATableCostsTheSameOnceOthersWereEdited) {
+  const Folder folder;
+  const auto workspace = newFolderWorkspace(folder);
+  const auto edit = editOf(workspace);
+  std::vector<Ref<ITable>> tables;
+  for (const char16_t* name : {u"Oaks", u"Elms", u"Limes", u"Pines", u"Firs", u"Yews", u"Figs", u"Planes"}) {
+    tables.push_back(newTrees(workspace, name));
+    addTree(tables.back(), 1);
+  }
+  const auto editOaks = [&] {
+    operate(edit, [&] { setHeights(tables[0], {}, 5); });
+    check(edit->UndoEditOperation());
+  };
+  const auto editAndSave = [&] {
+    check(edit->StartEditing());
+    editOaks();
+    check(edit->StopEditing(VARIANT_TRUE));
+  };
+  const auto allocationsOf = [](const std::function<void()>& action) {
+    action();  // the first time fills caches
+    const FailingCalls counted(Resource::ProcessMemory, INT32_MAX);
+    action();
+    return counted.made();
+  };
+  const int32_t ofSession = allocationsOf(editAndSave);
+  check(edit->StartEditing());
+  const int32_t ofOperation = allocationsOf(editOaks);
+  operate(edit, [&] {
+    for (const auto& table : tables) setHeights(table, {}, 7);
+  });
+  EXPECT_LT(allocationsOf(editOaks), ofOperation * 3 / 2) << "with edits of the other tables in the same session";
+  check(edit->StopEditing(VARIANT_TRUE));
+  EXPECT_LT(allocationsOf(editAndSave), ofSession * 3 / 2) << "with edits of the other tables in an earlier session";
+}
+
 TEST(PendingEditsTest, NoClientCanChangeWhatTheyNeed) {
   const Folder folder;
   const auto workspace = newFolderWorkspace(folder);

@@ -7,6 +7,20 @@
 #include "storage/datasets/dataset_rows.h"
 
 namespace vorn::storage {
+namespace {
+
+// Another program may have dropped the table without its class.
+bool hasRecords(Connection& connection, std::u16string_view deltaTable) {
+  if (sqlite3_table_column_metadata(connection.get(), "main", toUtf8(deltaTable).c_str(), nullptr, nullptr, nullptr,
+                                    nullptr, nullptr, nullptr) == SQLITE_ERROR)
+    return false;
+  Statement record = connection.prepare("SELECT 1 FROM " + quotedName(deltaTable));
+  const bool has = record.number() != 0;
+  record.finalize();  // or those of many tables would fill the cache
+  return has;
+}
+
+}  // namespace
 
 bool isDeltaTable(const TableSchema& table) noexcept {
   const std::u16string_view name = table.name, suffix = kDeltaSuffix;
@@ -43,13 +57,6 @@ bool isDeltaTable(Connection& connection, int32_t classId) {
   return connection.prepare(select, classId).number();
 }
 
-std::vector<int32_t> classesWithDeltaTable(Connection& connection) {
-  std::vector<int32_t> ids;
-  Statement rows = connection.prepare("SELECT edited.ID FROM " + deltaTableJoin());
-  while (rows.step()) ids.push_back(static_cast<int32_t>(rows.integer(0)));
-  return ids;
-}
-
 void dropLeftDeltaTable(Connection& connection, std::u16string_view tableName) {
   const std::u16string name = std::u16string(tableName) + kDeltaSuffix;
   // A dataset that is not a table may have this name too.
@@ -63,8 +70,15 @@ void dropLeftDeltaTable(Connection& connection, std::u16string_view tableName) {
 
 bool hasPendingEdits(Connection& connection, int32_t classId) {
   const auto delta = isDeltaTable(connection, classId) ? classId : findDeltaTable(connection, classId);
-  return delta &&
-         connection.prepare("SELECT 1 FROM " + quotedName(findClass(connection, *delta).value().name)).number();
+  return delta && hasRecords(connection, findClass(connection, *delta).value().name);
+}
+
+std::set<int32_t> classesWithPendingEdits(Connection& connection) {
+  std::set<int32_t> ids;
+  Statement rows = connection.prepare("SELECT edited.ID, delta.Name FROM " + deltaTableJoin());
+  while (rows.step())
+    if (hasRecords(connection, rows.text(1))) ids.insert(static_cast<int32_t>(rows.integer(0)));
+  return ids;
 }
 
 }  // namespace vorn::storage

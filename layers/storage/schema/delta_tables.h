@@ -3,8 +3,8 @@
 #pragma once
 
 #include <optional>
+#include <set>
 #include <string>
-#include <vector>
 
 #include "core/schema/delta_names.h"
 #include "storage/schema/schema.h"
@@ -22,7 +22,6 @@ const std::string& deltaTableJoin();
 
 // Returns the id of the class's delta table, if it has one.
 std::optional<int32_t> findDeltaTable(Connection& connection, int32_t classId);
-std::vector<int32_t> classesWithDeltaTable(Connection& connection);
 
 // Drops the delta table that another tool has left behind when it dropped or renamed a table of this name. It must run
 // inside a Change.
@@ -30,5 +29,7 @@ void dropLeftDeltaTable(Connection& connection, std::u16string_view tableName);
 
 // Whether the class, or the one that this delta table belongs to, has edits that no client has saved or discarded yet.
 bool hasPendingEdits(Connection& connection, int32_t classId);
+// Returns the classes with such edits.
+std::set<int32_t> classesWithPendingEdits(Connection& connection);
 
 }  // namespace vorn::storage

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include <set>
 #include <utility>
 
 #include "core/workspace/reversals.h"
@@ -28,6 +29,8 @@ Ref<Table> openIfPresent(Workspace& workspace, int32_t id) {
   }
 }
 
+bool isEndOfSession(vornEditStep step) noexcept { return step == vornEditStepSave || step == vornEditStepDiscard; }
+
 // The engine's tables, views and the delta tables themselves are read and written directly.
 bool canHaveSession(const TableSchema& table) {
   return !table.isView && !isSystemTable(table.name) && !isDeltaTable(table);
@@ -53,31 +56,25 @@ void WorkspaceFolderEdit::start(EditedTable& edited) {
 }
 
 WorkspaceFolderEdit::EditedTable& WorkspaceFolderEdit::editedTable(Table& table) {
-  const int32_t id = table.schema()->id;
-  auto edited = std::ranges::find(tables_, id, &EditedTable::id);
-  if (edited != tables_.end() && (edited->table == &table || edited->refusal != S_OK)) return *edited;
-  const bool isNew = edited == tables_.end();
-  if (isNew) {
-    // The session of a dropped table could keep a new table of the same name from being edited.
-    std::erase_if(tables_, [&](const EditedTable& each) { return !findClass(connection(), each.id); });
-    edited = tables_.insert(tables_.end(), {.id = id});
-  }
+  const auto [entry, isNew] = tables_.try_emplace(table.schema()->id);
+  EditedTable& edited = entry->second;
+  if (edited.table == &table || edited.refusal != S_OK) return edited;
 
-  edited->table = &table;  // set first, because the session asks whether the table is being edited
+  edited.table = &table;  // set first, because the session asks whether the table is being edited
   const HRESULT bound = attempt<IWorkspaceEdit>([&] {
-    if (isNew) return start(*edited);
-    check(edited->session->SetTable(&table));
+    if (isNew) return start(edited);
+    check(edited.session->SetTable(&table));
   });
-  if (succeeded(bound)) return *edited;
-  edited->table = nullptr;
+  if (succeeded(bound)) return edited;
+  edited.table = nullptr;
   // Another table has the name of the delta table, or the pending edits no longer fit the table's fields.
   if (bound == error::TableExists || bound == error::FieldError) {
     static_cast<void>(SetErrorInfo(0, nullptr));  // the table can still be read
-    edited->session = nullptr;
-    edited->refusal = bound;
-    return *edited;
+    edited.session = nullptr;
+    edited.refusal = bound;
+    return edited;
   }
-  if (isNew) tables_.erase(edited);
+  if (isNew) tables_.erase(entry);
   throwCalleeFailure(bound);
 }
 
@@ -101,36 +98,38 @@ IEditSession* WorkspaceFolderEdit::requireSession(Table& table) {
   if (session || !isEditingTables() || !canHaveSession(schema)) return session;
   if (schema.id < 0) throw Failure(error::ClassNotRegistered, schema.name);
   if (schema.key < 0) throw Failure(error::NoOidField, schema.name);
-  std::erase_if(tables_, [&](const EditedTable& each) { return each.id == schema.id; });  // the reason may be gone
+  tables_.erase(schema.id);  // the reason may be gone
   const EditedTable& edited = editedTable(table);
   if (edited.session) return edited.session.get();
   throw Failure(edited.refusal, schema.name + u" cannot be edited because of " + schema.name + kDeltaSuffix);
 }
 
 void WorkspaceFolderEdit::releaseSession(Table& table) noexcept {
-  const auto edited = std::ranges::find(tables_, &table, &EditedTable::table);
-  if (edited == tables_.end()) return;
-  static_cast<void>(query<IOwnedEditSession>(edited->session)->ReleaseTable());
-  edited->table = nullptr;
+  const auto edited = tables_.find(table.schema()->id);
+  if (edited == tables_.end() || edited->second.table != &table) return;
+  static_cast<void>(query<IOwnedEditSession>(edited->second.session)->ReleaseTable());
+  edited->second.table = nullptr;
 }
 
-// Opens the tables whose sessions wait for one.
-std::vector<Ref<Table>> WorkspaceFolderEdit::openEditedTables() {
+// Opens the tables whose rows the step may change.
+std::vector<Ref<Table>> WorkspaceFolderEdit::openChangedTables(vornEditStep step) {
+  std::set<int32_t> ids;
+  for (const auto& [id, edited] : tables_) {
+    VARIANT_BOOL changes = VARIANT_FALSE;
+    if (edited.session) check(queryOrThrow<IOwnedEditSession>(edited.session)->ChangesRows(step, &changes));
+    if (changes) ids.insert(id);
+  }
+  // A process that ended without stopping its edit session has left edits in the delta tables.
+  if (isEndOfSession(step)) ids.merge(classesWithPendingEdits(connection()));
   std::vector<Ref<Table>> open;
-  for (auto edited = tables_.begin(); edited != tables_.end();) {
-    const Ref<Table> table = edited->session ? openIfPresent(workspace(), edited->id) : nullptr;
-    if (table && findSession(*table)) open.push_back(table);
-    edited = table || !edited->session ? std::next(edited) : tables_.erase(edited);
+  for (const int32_t id : ids) {
+    const Ref<Table> table = openIfPresent(workspace(), id);
+    if (table && findSession(*table))
+      open.push_back(table);
+    else
+      tables_.erase(id);
   }
   return open;
-}
-
-// A process that ended without stopping its edit session has left edits in the delta tables.
-void WorkspaceFolderEdit::adoptPendingEdits(std::vector<Ref<Table>>& tables) {
-  for (const int32_t id : classesWithDeltaTable(connection())) {
-    const Ref<Table> table = openIfPresent(workspace(), id);
-    if (table && findSession(*table)) tables.push_back(table);
-  }
 }
 
 HRESULT WorkspaceSyntaxOption::get_Option(VARIANT_BOOL* option) noexcept {
@@ -150,18 +149,20 @@ std::vector<int64_t> WorkspaceFolderEdit::deletedRows(const TableSchema& table) 
   return ids;
 }
 
-// Takes the step in the sessions of these tables, or in none if it fails. Saving also has effects on rows that other
-// clients have related to deleted ones: the caller fires their events, once the session is closed.
-std::optional<Cascade> WorkspaceFolderEdit::take(vornEditStep step, const std::vector<Ref<Table>>& tables) {
+// Takes the step in all sessions, or in none if it fails. Saving also has effects on rows that other clients have
+// related to deleted ones: the caller fires their events, once the session is closed.
+std::optional<Cascade> WorkspaceFolderEdit::take(vornEditStep step) {
+  const std::vector<Ref<Table>> tables = openChangedTables(step);
   std::vector<Ref<IOwnedEditSession>> sessions;
-  for (const auto& table : tables) sessions.push_back(queryOrThrow<IOwnedEditSession>(findSession(*table)));
+  for (const auto& [id, edited] : tables_)
+    if (edited.session) sessions.push_back(queryOrThrow<IOwnedEditSession>(edited.session));
   std::optional<Cascade> cascade;
   const auto end = [&](bool isCommitted) {
     isApplying_ = false;
     for (const auto& session : sessions) static_cast<void>(session->EndStep(flag(isCommitted)));
   };
   try {
-    isApplying_ = step == vornEditStepSave || step == vornEditStepDiscard;
+    isApplying_ = isEndOfSession(step);
     using enum Connection::Change::Purpose;
     Connection::Change change(connection(), isApplying_ ? Write : Provisional);
     if (step == vornEditStepSave) {
@@ -214,13 +215,8 @@ HRESULT WorkspaceFolderEdit::StopEditing(VARIANT_BOOL saveEdits) noexcept {
   return attempt<IWorkspaceEdit>([&] {
     require(saveEdits || state_ != State::InOperation ? State::Editing : State::InOperation);
     requireNoTransaction();
-    std::vector<Ref<Table>> tables;
-    adoptPendingEdits(tables);
-    // A session whose first edit was rolled back has no delta table, but still keeps others from editing its table.
-    for (const auto& table : openEditedTables())
-      if (std::ranges::find(tables, table) == tables.end()) tables.push_back(table);
     const int64_t lastEdit = connection().lastWrite();
-    std::optional<Cascade> cascade = take(saveEdits ? vornEditStepSave : vornEditStepDiscard, tables);
+    std::optional<Cascade> cascade = take(saveEdits ? vornEditStepSave : vornEditStepDiscard);
     if (!saveEdits) connection().takenBackWrites().add(writesBeforeSession_, lastEdit);
     state_ = State::Closed;
     // Not clear(): a session may hold the last reference to its delta table, which looks for itself in tables_ when it
@@ -235,7 +231,7 @@ HRESULT WorkspaceFolderEdit::StopEditing(VARIANT_BOOL saveEdits) noexcept {
 }
 
 void WorkspaceFolderEdit::forgetRolledBackOperations() noexcept {
-  for (const EditedTable& edited : tables_)
+  for (const auto& [id, edited] : tables_)
     if (const auto session = query<IOwnedEditSession>(edited.session))
       static_cast<void>(session->ForgetOperations(firstInTransaction_));
   for (int i = firstInTransaction_; i < done_; ++i) writesOfOperations_[i] = {};
@@ -250,7 +246,8 @@ void WorkspaceFolderEdit::abandonEdits() noexcept {
 HRESULT WorkspaceFolderEdit::StartEditOperation() noexcept {
   return attempt<IWorkspaceEdit>([&] {
     require(State::Editing);
-    for (const auto& table : openEditedTables()) check(findSession(*table)->StartEditOperation());
+    for (const auto& [id, edited] : tables_)
+      if (edited.session) check(edited.session->StartEditOperation());
     firstInTransaction_ = std::min(firstInTransaction_, done_);
     writesBeforeOperation_ = connection().lastWrite();
     hasUndoReport_ = false;
@@ -263,7 +260,8 @@ HRESULT WorkspaceFolderEdit::StopEditOperation() noexcept {
   return attempt<IWorkspaceEdit>([&] {
     require(State::InOperation);
     writesOfOperations_.resize(std::max(operations_, done_ + 1));  // the undone ones can be redone if this fails
-    for (const auto& table : openEditedTables()) check(findSession(*table)->StopEditOperation());
+    for (const auto& [id, edited] : tables_)
+      if (edited.session) check(edited.session->StopEditOperation());
     writesOfOperations_[done_] = {writesBeforeOperation_, connection().lastWrite()};
     operations_ = ++done_;
     state_ = State::Editing;
@@ -275,7 +273,7 @@ HRESULT WorkspaceFolderEdit::AbortEditOperation() noexcept {
   return attempt<IWorkspaceEdit>([&] {
     require(State::InOperation);
     const int64_t lastEdit = connection().lastWrite();
-    take(vornEditStepAbort, openEditedTables());
+    take(vornEditStepAbort);
     connection().takenBackWrites().add(writesBeforeOperation_, lastEdit);
     state_ = State::Editing;
     workspace().fire(&IWorkspaceEditEvents::OnAbortEditOperation);
@@ -288,7 +286,7 @@ HRESULT WorkspaceFolderEdit::undoOrRedo(vornEditStep step, HRESULT (IWorkspaceEd
     requireNoTransaction();  // its rollback would restore the edits, but not the position among the operations
     const bool isUndo = step == vornEditStepUndo;
     if (done_ == (isUndo ? 0 : operations_)) return S_FALSE;
-    take(step, openEditedTables());
+    take(step);
     const auto& [before, last] = writesOfOperations_[isUndo ? done_ - 1 : done_];
     if (isUndo)
       connection().takenBackWrites().undo(before, last);

@@ -3,7 +3,7 @@
 // clients' calls on to that. The other kinds of workspace use WorkspaceEditSession instead.
 #pragma once
 
-#include <list>
+#include <map>
 #include <optional>
 #include <vector>
 
@@ -60,7 +60,6 @@ class WorkspaceFolderEdit : public WorkspaceEntry<WorkspaceFolderEdit, IWorkspac
   using State = EditState;
 
   struct EditedTable {
-    int32_t id;
     // Non-owning, because a table owns the workspace. Null while no client uses the table; its session then waits for
     // the next Table object.
     Table* table = nullptr;
@@ -72,15 +71,14 @@ class WorkspaceFolderEdit : public WorkspaceEntry<WorkspaceFolderEdit, IWorkspac
   void requireNoTransaction();
   EditedTable& editedTable(Table& table);
   void start(EditedTable& edited);
-  std::vector<Ref<Table>> openEditedTables();
-  void adoptPendingEdits(std::vector<Ref<Table>>& tables);
+  std::vector<Ref<Table>> openChangedTables(vornEditStep step);
   std::vector<int64_t> deletedRows(const TableSchema& table);
-  std::optional<Cascade> take(vornEditStep step, const std::vector<Ref<Table>>& tables);
+  std::optional<Cascade> take(vornEditStep step);
   HRESULT undoOrRedo(vornEditStep step, HRESULT (IWorkspaceEditEvents::*event)() noexcept) noexcept;
 
   State state_ = State::Closed;
-  int sessions_ = 0;  // how many were started
-  std::list<EditedTable> tables_;
+  int sessions_ = 0;                       // how many were started
+  std::map<int32_t, EditedTable> tables_;  // by the ids of their classes
   // Every session has all finished operations, so that they can be undone and redone by position alone.
   int operations_ = 0;
   int done_ = 0;                        // how many of them are in effect; the others were undone

@@ -532,12 +532,20 @@ bool PendingEdits::step(vornEditStep step) {
   return hasEdits;
 }
 
+// Returns the operation that the step undoes or redoes, or null if there is none.
+EditHistory::Operation* PendingEdits::operationOf(vornEditStep step) noexcept {
+  if (isEndOfSession(step)) return nullptr;
+  return step == vornEditStepRedo ? history_.toRedo() : history_.toUndo();
+}
+
+bool PendingEdits::changesRows(vornEditStep step) noexcept {
+  const auto* const operation = operationOf(step);
+  return isEndOfSession(step) || (operation && !operation->empty());
+}
+
 void PendingEdits::beginStep(vornEditStep step) {
-  Step next{.kind = step, .operation = nullptr, .previous = {}, .report = {}};
-  if (!isEndOfSession(step))
-    next.operation = step == vornEditStepRedo ? history_.toRedo() : history_.toUndo();
-  else if (delta_.open() && delta_.tryToLock())
-    finish(step == vornEditStepSave);
+  Step next{.kind = step, .operation = operationOf(step), .previous = {}, .report = {}};
+  if (isEndOfSession(step) && delta_.open() && delta_.tryToLock()) finish(step == vornEditStepSave);
   if (next.operation) next.previous = exchange(*next.operation, step, next.report);
   step_ = std::move(next);
 }

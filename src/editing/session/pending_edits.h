@@ -95,6 +95,8 @@ class PendingEdits {
   void forgetOperations(size_t first) noexcept { history_.forgetImages(first); }
   // Returns false if there is no operation, or if it was empty.
   bool step(vornEditStep step);
+  // Whether the step may change rows; see IOwnedEditSession.
+  bool changesRows(vornEditStep step) noexcept;
   // The two parts of a step, for a caller that makes it part of a larger change. The first writes the records and, at
   // the end of the session, the table. The second changes this object, once it is known whether that was committed.
   void beginStep(vornEditStep step);
@@ -134,6 +136,7 @@ class PendingEdits {
     DeltaImages previous;               // what the rows were like before the step
     UndoneRows report;
   };
+  EditHistory::Operation* operationOf(vornEditStep step) noexcept;
   void onEdited(DeltaImages&& before);
   void stopSharingRecorded();
   void write(IRow& record, FieldValues&& values, bool isDeleted, const ChangedFields& changed);

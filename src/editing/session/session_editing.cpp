@@ -59,15 +59,16 @@ HRESULT SessionEditing::StopEditing(VARIANT_BOOL save) noexcept {
 
 HRESULT SessionEditing::StartEditOperation() noexcept {
   return attempt<IEditSession>([&]() -> HRESULT {
-    const SharedEdits& pending = edits();
-    if (pending->history().isInOperation()) return S_FALSE;
-    pending->startOperation();
+    PendingEdits* const kept = session().keptEdits();
+    PendingEdits& pending = kept ? *kept : *edits();
+    if (pending.history().isInOperation()) return S_FALSE;
+    pending.startOperation();
     return S_OK;
   });
 }
 
 HRESULT SessionEditing::StopEditOperation() noexcept {
-  PendingEdits* const pending = session().peekEdits();
+  PendingEdits* const pending = session().keptEdits();
   if (!pending || !pending->history().isInOperation()) return S_FALSE;
   pending->stopOperation();
   return S_OK;
@@ -203,10 +204,13 @@ HRESULT SessionEditing::DeleteDeltaTable() noexcept {
 // --- Owned sessions ------------------------------------------------------------------------------
 
 HRESULT OwnedSession::BeginStep(vornEditStep step) noexcept {
-  return attempt<IOwnedEditSession>([&] { edits()->beginStep(step); });
+  return attempt<IOwnedEditSession>([&] {
+    PendingEdits* const kept = session().keptEdits();
+    (kept && !kept->changesRows(step) ? *kept : *edits()).beginStep(step);
+  });
 }
 HRESULT OwnedSession::EndStep(VARIANT_BOOL isCommitted) noexcept {
-  if (PendingEdits* const pending = session().peekEdits()) pending->endStep(isCommitted != VARIANT_FALSE);
+  if (PendingEdits* const pending = session().keptEdits()) pending->endStep(isCommitted != VARIANT_FALSE);
   return S_OK;
 }
 HRESULT OwnedSession::ReleaseTable() noexcept {
@@ -215,8 +219,12 @@ HRESULT OwnedSession::ReleaseTable() noexcept {
 }
 HRESULT OwnedSession::ForgetOperations(int32_t first) noexcept {
   if (first < 0) return E_INVALIDARG;
-  if (PendingEdits* const pending = session().peekEdits()) pending->forgetOperations(first);
+  if (PendingEdits* const pending = session().keptEdits()) pending->forgetOperations(first);
   return S_OK;
+}
+HRESULT OwnedSession::ChangesRows(vornEditStep step, VARIANT_BOOL* changes) noexcept {
+  PendingEdits* const pending = session().keptEdits();
+  return answer(changes, pending && pending->changesRows(step));
 }
 
 // --- The last undo or redo -------------------------------------------------------------------------

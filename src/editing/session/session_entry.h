@@ -60,6 +60,7 @@ class OwnedSession : public SessionEntry<OwnedSession, IOwnedEditSession> {
   HRESULT EndStep(VARIANT_BOOL isCommitted) noexcept override;
   HRESULT ReleaseTable() noexcept override;
   HRESULT ForgetOperations(int32_t first) noexcept override;
+  HRESULT ChangesRows(vornEditStep step, VARIANT_BOOL* changes) noexcept override;
 };
 
 // The table as the pending edits would leave it. Its schema is that of the edited table.
