@@ -156,16 +156,20 @@ bool RowWriter::exists(int64_t id) {
 }
 
 const RowWriter::Triggers& RowWriter::readTriggers(const Connection::SchemaMark& now) {
-  if (now != triggersReadAt_) {
+  if (now == triggersReadAt_) return triggers_;
+  triggers_ = {};
+  if (now != connection_.schemaWithoutTriggers()) {
+    // This reads the whole schema, so the writers of many tables share the usual result.
     Statement found = connection_.prepare(
-        fmt::format("SELECT count(*), total(sql LIKE '%RAISE%IGNORE%') FROM sqlite_schema WHERE {} AND tbl_name = ? "
-                    "COLLATE NOCASE",
+        fmt::format("SELECT count(*), total(isOwn), total(isOwn AND sql LIKE '%RAISE%IGNORE%') FROM "
+                    "(SELECT sql, tbl_name = ? COLLATE NOCASE AS isOwn FROM sqlite_schema WHERE {})",
                     kIsForeignTrigger),
         table_->name);
     found.step();
-    triggers_ = {.exist = found.integer(0) > 0, .leaveOutRows = found.integer(1) > 0};
-    triggersReadAt_ = now;
+    triggers_ = {.exist = found.integer(1) > 0, .leaveOutRows = found.integer(2) > 0};
+    if (!found.integer(0)) connection_.schemaWithoutTriggers() = now;
   }
+  triggersReadAt_ = now;
   return triggers_;
 }
 
