@@ -6,6 +6,7 @@
 
 #include <vorn/id_sets.h>
 
+#include "core/tables/id_set.h"
 #include "platform/answer.h"
 #include "platform/component.h"
 #include "platform/values/variant.h"
@@ -71,6 +72,18 @@ TEST(FIDSetTest, BehavesLikeAStandardSet) {
     EXPECT_TRUE(equal(set.get(), setOf(Ids(expected.rbegin(), expected.rend())).get()));
     EXPECT_EQ(set->RemoveAll(), S_OK);
     EXPECT_EQ(idsOf(set.get()), Ids());
+  }
+}
+
+TEST(IdSetTest, FindsTheEndOfConsecutiveIds) {
+  for (const Ids& ids : kindsOfIds()) {
+    IdSet set;
+    for (const int64_t id : ids) set.add(id);
+    int64_t last = 0;
+    for (const int64_t id : std::set<int64_t, std::greater<>>(ids.begin(), ids.end())) {
+      if (id == INT64_MAX || !set.contains(id + 1)) last = id;
+      ASSERT_EQ(set.lastOfRun(id), last) << id;
+    }
   }
 }
 

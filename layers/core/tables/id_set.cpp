@@ -81,6 +81,16 @@ void IdSet::Block::toBitmap(Words& bits) const noexcept {
   for (const uint16_t id : listed) bits[id / 64] |= bitOf(id);
 }
 
+uint32_t IdSet::Block::firstGapFrom(uint16_t id) const noexcept {
+  uint32_t gap = id;
+  for (auto at = std::ranges::lower_bound(listed, id); at != listed.end() && *at == gap; ++at) ++gap;
+  if (words.empty()) return gap;
+  uint64_t missing = ~words[id / 64] & -bitOf(id);
+  size_t i = id / 64;
+  while (!missing && ++i < kWords) missing = ~words[i];
+  return static_cast<uint32_t>(i * 64 + (missing ? std::countr_zero(missing) : 0));
+}
+
 template <class T>
 size_t IdSet::Block::copyFrom(uint16_t first, int64_t base, std::span<T> ids) const noexcept {
   size_t copied = 0;
@@ -140,6 +150,18 @@ size_t IdSet::copyFrom(int64_t first, std::span<int64_t> ids) const noexcept {
                                      ids.subspan(copied));
   }
   return copied;
+}
+
+int64_t IdSet::lastOfRun(int64_t id) const noexcept {
+  constexpr int64_t kLastInBlock = (int64_t{1} << kBits) - 1;
+  for (auto block = blocks_.find(id >> kBits);; ++block) {
+    id += block->second.firstGapFrom(static_cast<uint16_t>(id)) - (id & kLastInBlock) - 1;
+    const auto next = std::next(block);
+    const bool goesOn = (id & kLastInBlock) == kLastInBlock && next != blocks_.end() &&
+                        next->first == block->first + 1 && next->second.has(0);
+    if (!goesOn) return id;
+    ++id;
+  }
 }
 
 IdSet IdSet::combined(vornSetOperation operation, const IdSet& other) const {

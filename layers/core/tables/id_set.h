@@ -25,6 +25,8 @@ class IdSet {
 
   // Fills `ids` in ascending order with the ids not less than `first`. Returns how many it copied.
   size_t copyFrom(int64_t first, std::span<int64_t> ids) const noexcept;
+  // Returns the last of the consecutive ids that begin with `id`, which must be in the set.
+  int64_t lastOfRun(int64_t id) const noexcept;
   IdSet combined(vornSetOperation operation, const IdSet& other) const;
   friend bool operator==(const IdSet& a, const IdSet& b) noexcept { return a.blocks_ == b.blocks_; }
 
@@ -48,6 +50,7 @@ class IdSet {
     bool add(uint16_t id);
     bool remove(uint16_t id) noexcept;
     void toBitmap(Words& bits) const noexcept;
+    uint32_t firstGapFrom(uint16_t id) const noexcept;  // 1 << kBits if there is none
     template <class T>
     size_t copyFrom(uint16_t first, int64_t base, std::span<T> ids) const noexcept;
     bool operator==(const Block& other) const noexcept;

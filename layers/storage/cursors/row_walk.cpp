@@ -12,7 +12,7 @@ RowWalk::RowWalk(const Table& table, TableQuery query)
     : Reader(table.connection()),
       table_(table.schema()),
       query_(std::move(query)),
-      source_(query_.isWholeTable() && query_.findsRows() ? Source::Table : Source::Search),
+      source_((query_.isWholeTable() || query_.onlySkips()) && query_.findsRows() ? Source::Table : Source::Search),
       watch_(connection(), table_, table.schemaReadAt(), query_.fields()) {
   prepare();         // invalid SQL fails here, not at the first row
   watch_.require();  // a statement from the cache may be older than the schema
@@ -31,7 +31,7 @@ RowWalk::RowWalk(const Table& table, TableQuery query, std::vector<int64_t> ids)
 
 void RowWalk::prepare() {
   const std::string id = table_->sqlName + '.' + kRowId;
-  std::string sql = query_.select();
+  std::string sql = source_ == Source::Table ? query_.selectWholeTable() : query_.select();
   if (source_ == Source::Table) {
     if (wasParked_) sql += fmt::format(" WHERE {0} > ? AND {0} <= ?", id);
     sql += " ORDER BY " + id;
@@ -71,6 +71,19 @@ bool RowWalk::advance() {
   if (source_ == Source::List)
     while (ids_[nextId_++] != id_) {  // skips the ids of rows that do not exist
     }
+  return true;
+}
+
+// Whether the search leaves out the current row of a table scan. Behind a long run of such rows, the scan starts anew.
+bool RowWalk::skipsRow() {
+  constexpr int64_t kLongRun = 50;
+  const IdSet* const skipped = query_.skippedIds();
+  if (!skipped || source_ != Source::Table || !skipped->contains(id_)) return false;
+  const int64_t last = skipped->lastOfRun(id_);
+  if (last - id_ < kLongRun) return true;
+  id_ = last;
+  isRunning_ = false;
+  statement_.reset();
   return true;
 }
 

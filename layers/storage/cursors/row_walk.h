@@ -36,7 +36,7 @@ class RowWalk final : private Reader {
   // lost one of the query's fields.
   bool next() {
     while (step())
-      if ((!reused_ || !reused_->contains(id_)) && !updated_.contains(id_)) return true;
+      if ((!reused_ || !reused_->contains(id_)) && !updated_.contains(id_) && !skipsRow()) return true;
     return false;
   }
   // Whether the current row was deleted and its rowid given to a new row. Throws CursorInvalidated if that cannot be
@@ -62,6 +62,7 @@ class RowWalk final : private Reader {
   bool step();
   bool start();  // starts or resumes the statement; returns false if no rows are left
   bool advance();
+  bool skipsRow();
   void park() noexcept override;
   bool allowsUpdate(int32_t classId, int64_t rowid) noexcept override;
   void saveRemainder();

@@ -27,8 +27,8 @@
 namespace vorn::storage {
 namespace {
 
-enum Parameter { kIds = 1, kTest, kLimit, kOffset, kText, kNumbers };
-constexpr char kTestPointer[] = "vorn_passes";
+enum Parameter { kIds = 1, kTest, kLimit, kOffset, kText, kNumbers, kSkippedIds };
+constexpr char kTestPointer[] = "vorn_passes", kSkippedPointer[] = "vorn_skips";
 // Fetching this many rows takes no longer than a search of the spatial index, which may find millions.
 constexpr int64_t kFewIds = 100;
 // SQLite is told that a window holds this many features. It then goes by the window, as the filter's search order
@@ -49,6 +49,11 @@ void passes(sqlite3_context* context, int, sqlite3_value** values) {
                                               : "The spatial relation cannot be evaluated for a stored shape.",
                        -1);
   sqlite3_result_error_code(context, SQLITE_MISMATCH);  // the default code would be reported as invalid SQL
+}
+
+void skips(sqlite3_context* context, int, sqlite3_value** values) {
+  const auto* const ids = static_cast<const IdSet*>(sqlite3_value_pointer(values[0], kSkippedPointer));
+  sqlite3_result_int(context, ids && ids->contains(sqlite3_value_int64(values[1])));
 }
 
 // Gives a date in a column of another program the form in which the engine stores it, so that it compares like the
@@ -226,6 +231,8 @@ void TableQuery::readFilter(const TableSchema& table, IQueryFilter* filter, Conn
   const std::u16string clause = spelled(names, ask(*filter, &IQueryFilter::get_WhereClause));
   const bool hasClause = !isBlankClause(clause);
   readIds(table, filter);
+  if (const auto skipping = result_ ? nullptr : query<ISkippedIds>(filter))
+    skippedIds_ = ask(*skipping, &ISkippedIds::get_SkippedIDs);
   if (const int32_t limit = timeLimitOf(filter)) timeLimit_ = limit;
   const size_t before = rest_.size();
   if (hasClause && !readComparison(table, clause)) addCondition(print(table, clauseOf(clause)));
@@ -435,13 +442,18 @@ void TableQuery::readDefinition(const TableSchema& table, IQueryFilterDefinition
     if (distinct_) convertDates(table);
   }
   check(definition->get_PostfixClause(clause.out()));
-  if (isOrderedById_ && (!result_ || idSet_)) rest_ += " ORDER BY vorn$id";
+  std::string end;
+  if (isOrderedById_ && (!result_ || idSet_)) end = " ORDER BY vorn$id";
   // Otherwise the first rows of a table would depend on the call: SQLite reads only an index if that has all columns
   // that the call needs. With conditions, this order could take a scan of the whole table.
   if (rest_.empty() && !result_ && table.hasRowNumbers && !distinct_ && isPageWithoutOrder(clause.view()))
-    rest_ = " ORDER BY " + objectId();
-  if (!isBlankClause(clause.view())) rest_ += ' ' + print(table, postfixClause(spelled(names, clause)));
-  if (isPaged()) rest_ += fmt::format(" LIMIT ?{} OFFSET ?{}", int{kLimit}, int{kOffset});
+    end = " ORDER BY " + objectId();
+  if (!isBlankClause(clause.view())) end += ' ' + print(table, postfixClause(spelled(names, clause)));
+  if (isPaged()) end += fmt::format(" LIMIT ?{} OFFSET ?{}", int{kLimit}, int{kOffset});
+  const bool hasCandidates = idSet_ || !spatialIndex_.empty();  // which leave them out
+  onlySkips_ = skippedIds_ && rest_.empty() && end.empty();
+  if (skippedIds_ && !hasCandidates) addCondition(fmt::format("NOT vorn_skips(?{}, {})", int{kSkippedIds}, objectId()));
+  rest_ += end;
 }
 
 bool TableQuery::testsEachRowAlone() const {
@@ -466,6 +478,9 @@ std::string TableQuery::columns() const {
 }
 std::string TableQuery::select() const { return from((distinct_ ? "DISTINCT " : "") + columns()); }
 std::string TableQuery::selectIds() const { return from(fmt::format("{}.{}", table_, kRowId)); }
+std::string TableQuery::selectWholeTable() const {
+  return fmt::format("SELECT {} FROM {}", columns(), source_.empty() ? table_ : source_);
+}
 int64_t TableQuery::count() const {
   const std::string sql =
       isWholeTable() && !distinct_ ? from("count(*)") : fmt::format("SELECT count(*) FROM ({})", select());
@@ -475,7 +490,7 @@ int64_t TableQuery::count() const {
 }
 
 CandidateSources TableQuery::candidateSources(bool needsOrder, bool isForWriting) const {
-  CandidateSources sources{.set = idSet_, .isForWriting = isForWriting && needsOrder};
+  CandidateSources sources{.set = idSet_, .skipped = skippedIds_, .isForWriting = isForWriting && needsOrder};
   if (spatialIndex_.empty()) return sources;
   sources.window = connection_.prepare(fmt::format(
       "SELECT vorn$id FROM {} WHERE vorn$x1 >= ? AND vorn$x0 <= ? AND vorn$y1 >= ? AND vorn$y0 <= ?", spatialIndex_));
@@ -502,6 +517,7 @@ void TableQuery::bind(Statement& statement, bool needsOrder) const {
     bindIds(statement, kIds, idList_);
   }
   statement.bindPointer(kTest, spatialTest_.get(), kTestPointer);
+  statement.bindPointer(kSkippedIds, const_cast<IdSet*>(skippedIds_.get()), kSkippedPointer);
   statement.bind(kLimit, limit_);
   statement.bind(kOffset, offset_);
   if (comparedText_) statement.bindText(kText, *comparedText_);
@@ -513,6 +529,8 @@ void registerSearchFunctions(sqlite3* database) {
   registerIdLists(database);
   registerXmlConditions(database);
   if (sqlite3_create_function_v2(database, "vorn_passes", 2, SQLITE_UTF8 | SQLITE_DIRECTONLY, nullptr, passes, nullptr,
+                                 nullptr, nullptr) ||
+      sqlite3_create_function_v2(database, "vorn_skips", 2, SQLITE_UTF8 | SQLITE_DIRECTONLY, nullptr, skips, nullptr,
                                  nullptr, nullptr) ||
       sqlite3_create_function_v2(database, "vorn_date", 2, SQLITE_UTF8 | SQLITE_DETERMINISTIC, nullptr, formatDate,
                                  nullptr, nullptr, nullptr))

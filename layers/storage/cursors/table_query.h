@@ -10,6 +10,7 @@
 #include <vorn/query.h>
 
 #include "core/sql/sql.h"
+#include "core/tables/skipped_ids.h"
 #include "storage/queries/named_tables.h"
 #include "storage/schema/schema.h"
 #include "storage/sqlite/id_list.h"
@@ -37,11 +38,15 @@ class TableQuery {
   void narrow(const TableSchema& table, const std::vector<std::u16string>& names);
   // Whether the query has no condition, order or limit.
   bool isWholeTable() const noexcept { return rest_.empty(); }
+  // Whether it is the whole table except for ids to skip. RowWalk then passes long runs of them at once.
+  bool onlySkips() const noexcept { return onlySkips_; }
   // Whether each result has a rowid. Those of a view, or of DISTINCT without the ObjectID, have none.
   bool findsRows() const noexcept { return idColumn_ >= 0; }
   // Whether a row is found by its own values alone. Then writing one row does not change which others are found. False
   // for a search that reads the spatial index, which cannot be written meanwhile.
   bool testsEachRowAlone() const;
+  // See ISkippedIds. Null if there are none.
+  const IdSet* skippedIds() const noexcept { return skippedIds_.get(); }
   // The spatial reference to project shapes to; null leaves them as stored.
   const Ref<ISpatialReference>& output() const noexcept { return output_; }
   // The UTC offset, in minutes, in which to express timestamps; empty leaves them as stored.
@@ -55,10 +60,11 @@ class TableQuery {
   // A statement prepared from this SQL must be passed to bind, and the query must outlive its execution.
   std::string select() const;
   std::string selectIds() const;
+  std::string selectWholeTable() const;              // including the ids to skip
   std::string from(std::string_view columns) const;  // selects other columns from the same rows
   void bind(Statement& statement) const { bind(statement, isOrderedById_); }
   int64_t count() const;
-  static constexpr int kParameters = 6;  // parameters 1 to kParameters are reserved for the query
+  static constexpr int kParameters = 7;  // parameters 1 to kParameters are reserved for the query
 
  private:
   void readFilter(const TableSchema& table, IQueryFilter* filter, Connection& connection);
@@ -100,6 +106,8 @@ class TableQuery {
   Ref<IFIDSet> idSet_;     // the filter's ids, unless there is only one
   int64_t idCount_ = 0;    // of idSet_
   bool hasOneId_ = false;  // the filter has a set of one id, which is bound as a number
+  SharedIds skippedIds_;   // may be null
+  bool onlySkips_ = false;
   // What a running statement reads: a view of ids_, or the ids of idSet_ and spatialIndex_.
   mutable IdList idList_;
   mutable CandidateIds candidates_;

@@ -31,7 +31,7 @@ bool CandidateIds::isInSet(int64_t id) const {
 
 int CandidateIds::find(int64_t id) const noexcept {
   int result = SQLITE_DONE;
-  const HRESULT searched = guard([&] { result = isInSet(id) ? SQLITE_ROW : SQLITE_DONE; });
+  const HRESULT searched = guard([&] { result = isInSet(id) && !isSkipped(id) ? SQLITE_ROW : SQLITE_DONE; });
   return succeeded(searched) ? result : codeOf(searched);
 }
 
@@ -48,7 +48,10 @@ int CandidateIds::first(int64_t& id) noexcept {
 
 int CandidateIds::next(int64_t& id) noexcept {
   int result = SQLITE_DONE;
-  const HRESULT stepped = guard([&] { result = step(id); });
+  const HRESULT stepped = guard([&] {
+    do result = step(id);
+    while (result == SQLITE_ROW && isSkipped(id));
+  });
   if (failed(stepped)) result = codeOf(stepped);
   if (result != SQLITE_ROW) stop();
   return result;

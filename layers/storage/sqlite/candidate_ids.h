@@ -15,15 +15,17 @@
 #include <vorn/id_sets.h>
 #include <vorn/ref.h>
 
+#include "core/tables/skipped_ids.h"
 #include "storage/sqlite/connection.h"
 
 namespace vorn::storage {
 
 // Each member may be null, except that there is a set or a window.
 struct CandidateSources {
-  Ref<IFIDSet> set;  // must not change
-  Statement window;  // selects the ids in the window
-  Statement all;     // selects at least these ids, in ascending order. Null if any order will do, or if there is a set.
+  Ref<IFIDSet> set;   // must not change
+  SharedIds skipped;  // ids to leave out; may be null
+  Statement window;   // selects the ids in the window
+  Statement all;  // selects at least these ids, in ascending order. Null if any order will do, or if there is a set.
   // Whether to read the window before the first id is returned, because the enclosing statement writes to the index.
   bool isForWriting = false;
 };
@@ -36,7 +38,8 @@ class CandidateIds {
   // These return SQLITE_ROW if there is an id, SQLITE_DONE if there is none, or an error.
   int first(int64_t& id) noexcept;
   int next(int64_t& id) noexcept;
-  // Whether the set has this id; true without a set. The window is left to the test of the row's shape.
+  // Whether the search has to test this id: it is in the set, if there is one, and not skipped. The window is left to
+  // the test of the row's shape.
   int find(int64_t id) const noexcept;
   // Ends the statements.
   void stop() noexcept;
@@ -45,6 +48,7 @@ class CandidateIds {
   int step(int64_t& id);
   int nextOfAll(int64_t& id);
   int readWindow(size_t count);
+  bool isSkipped(int64_t id) const noexcept { return from_.skipped && from_.skipped->contains(id); }
   bool isInSet(int64_t id) const;
 
   CandidateSources from_;

@@ -100,6 +100,7 @@ HRESULT QueryFilter::copyTo(QueryFilter& target) noexcept {
     target.offset_ = offset_;
     target.limit_ = limit_;
     target.timeLimit_ = timeLimit_;
+    target.skippedIds_ = skippedIds_;
     return S_OK;
   });
 }

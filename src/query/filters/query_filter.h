@@ -14,6 +14,7 @@
 #include "core/persistence/document_form.h"
 #include "core/persistence/stream_form.h"
 #include "core/sql/time_limit.h"
+#include "core/tables/skipped_ids.h"
 
 namespace vorn {
 
@@ -22,7 +23,7 @@ class QueryFilter
                         IQueryFilter3, IQueryFilterFIDSet, IQueryFilterOptions, IClone, IPersistStream,
                         Also<IPersist, IPersistStream>, Also<IQueryFilterDefinition, IQueryFilterDefinition3>,
                         Also<IQueryFilterDefinition2, IQueryFilterDefinition3>, IQueryFilterDefinition3, XmlDocumented,
-                        SinceDocumentVersion<0>, IQueryFilterText, IQueryFilterImpl, IClauseTimeLimit> {
+                        SinceDocumentVersion<0>, IQueryFilterText, IQueryFilterImpl, IClauseTimeLimit, ISkippedIds> {
  public:
   static constexpr ClassInfo about{.clsid = CLSID_QueryFilter,
                                    .name = u"QueryFilter",
@@ -72,6 +73,13 @@ class QueryFilter
   HRESULT get_TimeLimit(int32_t* milliseconds) noexcept override { return answer(milliseconds, timeLimit_); }
   HRESULT put_TimeLimit(int32_t milliseconds) noexcept override { return store(timeLimit_, milliseconds); }
 
+  HRESULT get_SkippedIDs(SharedIds* ids) noexcept override {
+    if (!ids) return E_POINTER;
+    *ids = skippedIds_;
+    return S_OK;
+  }
+  HRESULT put_SkippedIDs(const SharedIds& ids) noexcept override { return store(skippedIds_, ids); }
+
   HRESULT Clone(IClone** clone) noexcept override;
   HRESULT Assign(IClone* source) noexcept override;
   HRESULT IsEqual(IClone* other, VARIANT_BOOL* equal) noexcept override;
@@ -112,6 +120,7 @@ class QueryFilter
   VARIANT_BOOL internalFlag_ = VARIANT_FALSE;
   Ref<ITimeOffset> outputTimeOffset_;
   int32_t timeLimit_ = 0;  // of clauses that were loaded
+  SharedIds skippedIds_;
 };
 
 }  // namespace vorn
