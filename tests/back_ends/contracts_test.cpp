@@ -91,6 +91,7 @@ class Cursor final : public Implements<Cursor, ICursor> {
 
 class StoredRows final : public Overlay<IStoredClassImpl> {
  public:
+  Ref<IQueryFilter> lastSearch;
   explicit StoredRows(const Ref<ITable>& table) : StoredRows(table, query<IStoredClassImpl>(table)) {}
   HRESULT get_QueryDefinition(IQueryDefinition** out) noexcept override { return inner_->get_QueryDefinition(out); }
   HRESULT putref_QueryDefinition(IQueryDefinition* query) noexcept override {
@@ -99,6 +100,7 @@ class StoredRows final : public Overlay<IStoredClassImpl> {
   HRESULT CreateStoredRow(IRow** row) noexcept override { return inner_->CreateStoredRow(row); }
   HRESULT CountRows(IQueryFilter* filter, int64_t* count) noexcept override { return inner_->CountRows(filter, count); }
   HRESULT SearchRows(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept override {
+    lastSearch = filter;
     return inner_->SearchRows(filter, recycling, cursor);
   }
   HRESULT UpdateSearch(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept override {
@@ -171,6 +173,34 @@ TEST_F(BackEndTest, EditSessionsRecordInsertedRowsUnderTheIdsThatTheTableReturns
   setHeights(edited, among({4}), 40);
   EXPECT_EQ(session->StopEditing(VARIANT_TRUE), S_OK) << lastError();
   EXPECT_EQ(heightsOf(trees_), (Heights{{1, 1}, {2, 2}, {3, 30}, {4, 40}}));
+}
+
+// Or a search for the next row to handle would take longer with each row that was handled.
+TEST_F(BackEndTest, EditSessionsDoNotReadTheStoredRowsThatTheyHaveReplaced) {
+  constexpr int32_t kCount = 400;
+  for (int32_t height = 3; height <= kCount; ++height) addTree(trees_, height);
+  const StoredRows rows(trees_);
+  const auto session = newSession(trees_);
+  const auto table = tableOf(session);
+  setHeights(table, where(u"Height BETWEEN 2 AND 150"), -1);
+  deleteRows(table, where(u"Height BETWEEN 151 AND 399"));
+
+  const Heights untouched{{1, 1}, {kCount, kCount}}, last{{kCount, kCount}};
+  const struct {
+    const char* name;
+    Ref<IQueryFilter> filter;
+    Heights stored;
+  } cases[] = {
+      {"all", where(u""), untouched},
+      {"clause", where(u"Height > 1"), last},
+      {"window", lying(vornSpatialRelIntersects, envelope(2, 2, kCount, kCount)), last},
+      {"page", ordered(u"Height > 1", u"", 0, 1), last},
+  };
+  for (const auto& each : cases) {
+    SCOPED_TRACE(each.name);
+    EXPECT_TRUE(next(search(table, each.filter)));
+    EXPECT_EQ(heightsOf(trees_, rows.lastSearch), each.stored);
+  }
 }
 
 TEST_F(BackEndTest, EditSessionsFollowRollbacksOfADeltaTableThatDoesNotCountThem) {

@@ -13,7 +13,7 @@ namespace {
 using namespace stored;
 
 constexpr int64_t kLargeId = int64_t{1} << 32;
-constexpr int kTrees = 1'100;  // more than a search excludes in SQL
+constexpr int kTrees = 1'100;  // more than a search compares with its ids one by one
 constexpr int32_t kPlaces = 8;
 
 struct Tree {

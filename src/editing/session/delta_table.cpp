@@ -348,12 +348,14 @@ IdSet DeltaTable::findIds(std::u16string_view condition) const {
   return findIds(newFilter(u"*", inDialect(condition)).get());
 }
 
-IdSet DeltaTable::findIds(IQueryFilter* filter) const {
+IdSet DeltaTable::findIds(IQueryFilter* filter, int64_t most) const {
   requireOpen();
-  IdSet ids;
   const Ref<IQueryFilter> copy = selections::copyOfFilter(filter);
   check(copy->put_SubFields(BString(sqlName(ask(*table_, &ITable::get_OIDFieldName).view()))));
-  for (const int64_t id : selections::readIds(*search(copy.get()))) ids.add(id);
+  if (const auto definition = query<IQueryFilterDefinition>(copy)) check(definition->put_PostfixClause(nullptr));
+  const Ref<ICursor> records = search(copy.get());
+  IdSet ids;
+  for (Ref<IRow> row; ids.count() < most && fetchRow(*records, row);) ids.add(ask(*row, &IRow::get_OID));
   return ids;
 }
 

@@ -84,7 +84,8 @@ Ref<IRow> EditSearchCursor::nextStored() {
     if (search_.skipped->contains(id)) {
       if (!search_.keepsPlaces) continue;
       if (edits_->endings() == endings_ && edits_->delta().open() && edits_->recorded()->contains(id)) {
-        if (Ref<IRow> edited = rowInPlace(row, id)) return edited;
+        if (Ref<IRow> edited = rowInPlace(id)) return edited;
+        if (++unmatched_ == fetched_) skipUnmatched();
         continue;
       }
       // The record was removed meanwhile. The row may not match as it is now.
@@ -96,6 +97,15 @@ Ref<IRow> EditSearchCursor::nextStored() {
     if (Ref<IRow> edited = edits_->delta().isDeleted(*record) ? nullptr : rowOfNew(*record)) return edited;
   }
   return nullptr;
+}
+
+// Called while the search has found nothing but edited rows that do not match any more. There may be thousands of them,
+// if a client searches for the next row to handle, again and again. Then the search starts anew without them.
+void EditSearchCursor::skipUnmatched() {
+  const int64_t many = std::max<int64_t>(50, search_.recorded->count() / 50);
+  if (unmatched_ != many || search_.skippedInStore || !search_.skipUnmatched(*edits_)) return;
+  stored_ = edits_->table().search(search_.stored.get(), recycles_);
+  fetched_ = 0;
 }
 
 // Searches for rows whose records were removed by an undo or at the end of the session. After the end, the table itself
@@ -127,10 +137,8 @@ Ref<IRow> EditSearchCursor::rowOfNew(IRow& record) {
   return fetchRow(*records, converted) ? rowOf(*converted) : nullptr;
 }
 
-// Returns the row as its record has it, or null if that does not match the filter. While the cursor still skips rows
-// for its offset, nobody sees their values. Then the stored row is returned, which costs less.
-Ref<IRow> EditSearchCursor::rowInPlace(const Ref<IRow>& stored, int64_t id) {
-  if (search_.offset > 0 && search_.unmatched) return search_.unmatched->contains(id) ? nullptr : stored;
+// Returns the row as its record has it, or null if that does not match the filter.
+Ref<IRow> EditSearchCursor::rowInPlace(int64_t id) {
   const RecordsAhead::State state(edits_->version(), edits_->delta().rollbacks());
   if (id <= ahead_.asked || id > ahead_.last || ahead_.readAt != state) readAhead(id, state);
   ahead_.asked = id;

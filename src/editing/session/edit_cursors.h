@@ -44,7 +44,8 @@ class EditSearchCursor final : public Implements<EditSearchCursor, ReadingCursor
   void followSession();
   Ref<IRow> nextOfAll();
   Ref<IRow> nextStored();
-  Ref<IRow> rowInPlace(const Ref<IRow>& stored, int64_t id);
+  Ref<IRow> rowInPlace(int64_t id);
+  void skipUnmatched();
   void readAhead(int64_t id, const RecordsAhead::State& state);
   Ref<ICursor> searchRemaining(IFIDSet* ids);
   void leaveOutPlacedRows();
@@ -69,7 +70,8 @@ class EditSearchCursor final : public Implements<EditSearchCursor, ReadingCursor
   // At most one of these is open: first over the stored rows without records, then over the records, and then over the
   // stored rows whose records were removed meanwhile. If some were, the records follow once more.
   Ref<ICursor> stored_, recorded_;
-  int64_t fetched_ = 0;  // the number of rows that stored_ has returned
+  int64_t fetched_ = 0;    // the number of rows that stored_ has returned
+  int64_t unmatched_ = 0;  // how many of these have a record that does not match
   bool wasRecordedOpened_ = false;
   IdSet returnedRecords_;  // those of search_.recorded that need not be returned any more
   RecordsAhead ahead_;

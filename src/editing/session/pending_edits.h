@@ -11,14 +11,13 @@
 #include <vorn/write_counts.h>
 
 #include "core/tables/row_copy.h"
+#include "core/tables/skipped_ids.h"
 #include "core/tables/undone_rows.h"
 #include "editing/session/changed_slots.h"
 #include "editing/session/delta_table.h"
 #include "editing/session/edit_history.h"
 
 namespace vorn {
-
-using SharedIds = std::shared_ptr<const IdSet>;
 
 class PendingEdits {
  public:

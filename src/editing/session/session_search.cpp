@@ -21,8 +21,8 @@ namespace {
 
 // Comparing more ids than this with the records would take longer than many a search.
 constexpr int64_t kFewIds = 1000;
-// With more ids than this, a clause takes longer than reading the rows before most pages.
-constexpr int64_t kMostExcluded = 1000;
+// Finding so many matching records takes no longer than reading a page.
+constexpr int64_t kFewMatches = 50;
 // Reading a row before the page takes as long as testing this many records.
 constexpr int64_t kRecordsPerSkippedRow = 10;
 
@@ -140,8 +140,8 @@ SessionSearch::SessionSearch(PendingEdits& edits, IQueryFilter* given, int32_t w
   if (readsStored) excludeRecorded(edits.table(), among ? nullptr : wanted.get());
 }
 
-// Rows are skipped while they are read, so that a search costs no more with many records. That is impossible if the
-// results have no ids, or if reading a row makes the table share an object with its stored values.
+// Whether the rows can be skipped while they are read. That is impossible if the results have no ids, or if reading a
+// row makes the table share an object with its stored values.
 bool SessionSearch::canSkip(const EditedTable& table) const {
   return distinctFields.empty() && !query<IRowPoolOwner>(&table.table);
 }
@@ -155,17 +155,24 @@ void SessionSearch::excludeRecorded(const EditedTable& table, IFIDSet* wanted) {
     if (ask(*rest, &IFIDSet::Count) == 0) stored = nullptr;
     return;
   }
-  if (canSkip(table)) {
+  if (wanted) check(queryOrThrow<IQueryFilterFIDSet>(stored)->putref_FIDSet(wanted));
+  if (!keepsPlaces && skipInStore(table, recorded)) return;
+  if (canSkip(table))
     skipped = recorded;
-    if (wanted) check(queryOrThrow<IQueryFilterFIDSet>(stored)->putref_FIDSet(wanted));
-    return;
-  }
-  excludeIds(table, *recorded);
+  else
+    excludeRecordedByClause(table);
 }
 
-void SessionSearch::excludeIds(const EditedTable& table, const IdSet& excluded) {
-  std::vector<int64_t> ids(excluded.count());
-  if (!excluded.copyFrom(INT64_MIN, ids)) return;
+bool SessionSearch::skipInStore(const EditedTable& table, const SharedIds& ids) const {
+  const auto skipping = takesSqliteClauses(table.table) ? query<ISkippedIds>(stored) : nullptr;
+  // Testing each row against an empty set would take time, too.
+  if (skipping) check(skipping->put_SkippedIDs(ids->count() ? ids : nullptr));
+  return skipping != nullptr;
+}
+
+void SessionSearch::excludeRecordedByClause(const EditedTable& table) {
+  std::vector<int64_t> ids(recorded->count());
+  if (!recorded->copyFrom(INT64_MIN, ids)) return;
   const BString clause = ask(*stored, &IQueryFilter::get_WhereClause);
   const std::u16string isOther =
       columnInClause(table.table, table.oidName.view()) + toUtf16(fmt::format(" NOT IN ({})", fmt::join(ids, ",")));
@@ -188,12 +195,16 @@ IdSet SessionSearch::findStored(const EditedTable& table, const IdSet& ids) cons
   return found;
 }
 
-IdSet SessionSearch::findUnmatched(PendingEdits& edits) const {
-  if (!testsValues()) return recorded->combined(vornSetIntersection, edits.deleted());
-  const IdSet ids = among ? idsAmong(*recorded, *among) : *recorded;
-  // Often all of them match, because the client has found them with the same filter.
-  if (edits.delta().count(records.get()) == ids.count()) return {};
-  return findStored(edits.table(), ids.combined(vornSetDifference, edits.delta().findIds(records.get())));
+SharedIds SessionSearch::findUnmatched(PendingEdits& edits, int64_t most) const {
+  if (!testsValues()) return std::make_shared<const IdSet>(recorded->combined(vornSetIntersection, edits.deleted()));
+  const IdSet matches = edits.delta().findIds(records.get(), most);
+  if (matches.count() == most) return nullptr;
+  return std::make_shared<const IdSet>(recorded->combined(vornSetDifference, matches));
+}
+
+bool SessionSearch::skipUnmatched(PendingEdits& edits) const {
+  const SharedIds unmatched = findUnmatched(edits, kFewMatches);
+  return unmatched && skipInStore(edits.table(), unmatched);
 }
 
 void SessionSearch::cutStored(PendingEdits& edits) {
@@ -201,11 +212,7 @@ void SessionSearch::cutStored(PendingEdits& edits) {
   if (!keepsPlaces || !definition || !takesSqliteClauses(edits.table().table)) return;
   int64_t mostUnmatched = recorded->count();
   if (!testsValues() || offset > recorded->count() / kRecordsPerSkippedRow) {
-    unmatched = findUnmatched(edits);
-    mostUnmatched = unmatched->count();
-    if (mostUnmatched <= kMostExcluded && offset <= INT32_MAX) {
-      excludeIds(edits.table(), *unmatched);
-      unmatched.reset();
+    if (skipInStore(edits.table(), findUnmatched(edits)) && offset <= INT32_MAX) {
       mostUnmatched = 0;
       skippedInStore = std::exchange(offset, 0);
     }

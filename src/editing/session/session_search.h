@@ -14,7 +14,8 @@ struct SessionSearch {
 
   // A copy of the filter, without what `offset` and `limit` hold.
   Ref<IQueryFilter> filter;
-  // The stored rows that have no record, and those in `skipped`. Null if there are none to search for.
+  // The stored rows that have no record, and those in `skipped`, which the reader leaves out or replaces. Null if there
+  // are none to search for.
   Ref<IQueryFilter> stored;
   SharedIds skipped = std::make_shared<const IdSet>();
   // The rows that have a record, and the search among their records. Null if they are not searched.
@@ -36,9 +37,12 @@ struct SessionSearch {
   void cutStored(PendingEdits& edits);
   int64_t skippedInStore = 0;  // the offset of `stored`, which is no longer part of `offset`
   int64_t storedLimit = -1;    // the limit of `stored`, or -1 if it has none
-  // The rows that match as they are stored, but not as they were edited. Null if that was not worth finding out, or if
-  // `stored` leaves them out.
-  std::optional<IdSet> unmatched;
+
+  // Makes `stored` leave out the rows that do not match as they were edited. Returns false if many others do match, or
+  // if skipInStore does.
+  bool skipUnmatched(PendingEdits& edits) const;
+  // Makes `stored` leave out these rows. Returns false if the table or the filter cannot do that.
+  bool skipInStore(const EditedTable& table, const SharedIds& ids) const;
 
   // Whether an edit may decide if a row matches.
   bool testsValues() const;
@@ -51,8 +55,9 @@ struct SessionSearch {
  private:
   bool canSkip(const EditedTable& table) const;
   void excludeRecorded(const EditedTable& table, IFIDSet* wanted);
-  void excludeIds(const EditedTable& table, const IdSet& excluded);
-  IdSet findUnmatched(PendingEdits& edits) const;
+  void excludeRecordedByClause(const EditedTable& table);
+  // Returns the rows in `recorded` that do not match as they were edited, or null if `most` or more do match.
+  SharedIds findUnmatched(PendingEdits& edits, int64_t most = INT64_MAX) const;
 };
 
 }  // namespace vorn

@@ -12,19 +12,11 @@ namespace {
 // Reading so many rows takes less time than counting all that match.
 constexpr int64_t kFewRows = 100;
 
-// Reads either the matching rows or the skipped ones, whichever are fewer.
 int64_t countUntouched(const EditedTable& table, const SessionSearch& search) {
-  IQueryFilter& stored = *search.stored;
-  int64_t count = table.count(&stored);
-  if (!count || !search.skipped->count()) return count;
-  if (count > search.skipped->count()) {
-    const Ref<IFIDSet> skipped = fidSetOf(search.among ? idsAmong(*search.skipped, *search.among) : *search.skipped);
-    check(queryOrThrow<IQueryFilterFIDSet>(search.stored)->putref_FIDSet(skipped.get()));
-    return count - table.count(&stored);
-  }
-  check(stored.put_SubFields(table.oidName));
-  const auto rows = table.search(&stored);
-  count = 0;
+  if (!search.skipped->count() || search.skipInStore(table, search.skipped)) return table.count(search.stored.get());
+  check(search.stored->put_SubFields(table.oidName));
+  const auto rows = table.search(search.stored.get());
+  int64_t count = 0;
   for (Ref<IRow> row; fetchRow(*rows, row);) count += !search.skipped->contains(ask(*row, &IRow::get_OID));
   return count;
 }
