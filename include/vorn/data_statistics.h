@@ -28,7 +28,8 @@ struct IDataStatistics : IUnknown {
   // For the caller's own use.
   virtual HRESULT put_AuxiliaryFlag(VARIANT_BOOL flag) noexcept = 0;
   virtual HRESULT get_AuxiliaryFlag(VARIANT_BOOL* flag) noexcept = 0;
-  // The result covers the values of all passes of this object. Use a new object to start afresh.
+  // The result covers the values of all passes of this object. Use a new object to start afresh. Dates count with the
+  // numbers in their VARIANTs. Before 30 December 1899, these do not grow with the time of day.
   virtual HRESULT ComputeStatistics(IComputedStatistics** statistics) noexcept = 0;
   // Returns the values that no pass over this cursor has seen before, in the order of the rows. Values are compared
   // by their string form, which is case-sensitive.

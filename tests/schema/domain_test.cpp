@@ -294,10 +294,14 @@ TEST(CodedValueDomainTest, CodesMayHaveAnotherTypeThanTheField) {
                         {vornFieldTypeBigInteger, 5, int64_t{5}},
                         {vornFieldTypeDate, 45000.5, Variant::ofDate(45000.5)},
                         {vornFieldTypeDateOnly, 45000, Variant::ofDate(45000)},
-                        {vornFieldTypeTimeOnly, 0.5, Variant::ofDate(0.5)}};
+                        {vornFieldTypeTimeOnly, 0.5, Variant::ofDate(0.5)},
+                        {vornFieldTypeInteger, u"5", 5},
+                        {vornFieldTypeString, 5, u"5"},
+                        {vornFieldTypeString, Variant::ofDate(45000), u"2023-03-15"}};
   for (const auto& [type, code, inField] : cases) {
     SCOPED_TRACE(type);
-    const auto given = codes(type, {{code, u"a"}}), expected = codes(type, {{inField, u"a"}});
+    const auto given = codes(type, {}), expected = codes(type, {{inField, u"a"}});
+    EXPECT_EQ(given->AddCode(&code, BString(u"a")), S_OK);
     for (const auto& domain : {throughXml(given.get()), throughJson(given.get())}) {
       EXPECT_EQ(list(query<ICodedValueDomain2>(domain)), list(expected));
       EXPECT_TRUE(equal(domain.get(), given.get()));

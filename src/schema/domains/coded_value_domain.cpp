@@ -37,11 +37,13 @@ void fit(VARIANT& code, vornFieldType type) {
 
 }  // namespace
 
-Variant CodedValueDomain::numberAs(VARTYPE type, const VARIANT& code) {
-  const auto isNumber = [](VARTYPE each) { return isWhole(each) || isRealOrDate(each); };
-  Variant converted;
-  const bool fits = isNumber(code.vt) && isNumber(type) && hasValue(convertValue(&converted, &code, type));
-  return fits && isExact(converted, code) ? converted : Variant(code);
+Variant CodedValueDomain::codeAs(VARTYPE type, const VARIANT& code) {
+  Variant converted, back;
+  if (type == VT_EMPTY || type == code.vt || !hasValue(convertValue(&converted, &code, type))) return Variant(code);
+  const bool isText = type == VT_BSTR || code.vt == VT_BSTR;
+  const bool isSame =
+      isText ? hasValue(convertValue(&back, &converted, code.vt)) && CodeEqual()(back, code) : isExact(converted, code);
+  return isSame ? converted : Variant(code);
 }
 
 size_t CodedValueDomain::CodeHash::operator()(const VARIANT& code) const {
@@ -249,8 +251,8 @@ void CodedValueDomain::copyValuesTo(IDomain& target) const {
   for (const CodedValue& each : codes_) check(list->AddCode(&each.code, BString(each.name)));
 }
 
-// Codes and names are compared exactly, and their order is ignored. The domain may have got its codes as numbers of
-// another type than the other domain: one that was read from a document has those of its field type.
+// Codes and names are compared exactly, and their order is ignored. The domains may have got their codes as values of
+// other types than that of the field, which the codes of a document have.
 bool CodedValueDomain::hasSameValues(IDomain& other) const {
   const auto list = query<ICodedValueDomain>(&other);
   if (ask(*list, &ICodedValueDomain::get_CodeCount) != std::ssize(codes_)) return false;
@@ -262,8 +264,9 @@ bool CodedValueDomain::hasSameValues(IDomain& other) const {
     const CodedValue* found = nullptr;
     if (code.vt == valueType_) {
       if (const auto same = index_.find(code); same != index_.end()) found = &codes_[same->second - firstNumber_];
-    } else if (const Variant own = numberAs(valueType_, code); own.vt == valueType_) {
-      found = find(own);
+    } else if (fieldType_ != kNoFieldType) {
+      const Variant own = codeAs(valueType_, code);
+      if (own.vt == valueType_) found = find(own);
     }
     if (!found || found->name != name.view()) return false;
   }

@@ -59,8 +59,8 @@ class CodedValueDomain final
   bool has(int32_t index) const noexcept { return index >= 0 && index < std::ssize(codes_); }
   HRESULT add(Variant code, std::u16string_view name);
   HRESULT replaceCodes(CodedValues codes);
-  // Converts a number or date to another type of these, unless that would change it.
-  static Variant numberAs(VARTYPE type, const VARIANT& code);
+  // Converts a code to another type, unless that would change it. VT_EMPTY stands for any type.
+  static Variant codeAs(VARTYPE type, const VARIANT& code);
   // Returns null if there is no such code. `code` must have the type valueType_.
   const CodedValue* find(VARIANT code) const noexcept;
   bool spells(VARIANT value) const;

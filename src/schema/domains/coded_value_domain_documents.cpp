@@ -49,7 +49,7 @@ HRESULT CodedValueDomain::writeCodes(const DocumentPlace& place, const ElementNa
     Ref<ICodedValue> value;
     RETURN_IF_FAILED(create(CLSID_XMLCodedValue, value));
     if (!each.name.empty()) RETURN_IF_FAILED(value->put_Name(BString(each.name)));
-    const Variant code = numberAs(type, each.code);
+    const Variant code = codeAs(type, each.code);
     RETURN_IF_FAILED(value->put_Code(&code));
     RETURN_IF_FAILED(values->Add(value.get()));
   }
