@@ -7,6 +7,7 @@
 #include "storage/relationships/relationship_properties.h"
 #include "storage/schema/fields.h"
 #include "storage/schema/indexes.h"
+#include "storage/workspace/schema_guard.h"
 #include "storage/workspace/workspace.h"
 
 namespace vorn::storage {
@@ -159,6 +160,8 @@ DatasetRow storeRelationshipClass(Workspace& workspace, int32_t container,
     indexKeyField(connection, table, properties.originForeignKey);
     indexKeyField(connection, table, properties.destinationForeignKey);
   } else {
+    // If an edit session has deleted origins, it did not ask what to do with the rows that hold their keys.
+    if (!definition.relatesAttachments) requireChangeable(workspace, origin.id, origin.name, ClassChange::Fields);
     requireComparable(originKey, destinationKey);
     properties.originForeignKey = destinationKey.name;
     properties.save(connection, row.id);
