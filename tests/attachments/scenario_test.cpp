@@ -56,8 +56,7 @@ Names relationshipClassesOf(const Ref<ITable>& table, vornRelRole role) {
   Ref<IEnumRelationshipClass> each;
   check(query<IObjectClass>(table)->get_RelationshipClasses(role, each.out()));
   Names names;
-  for (Ref<IRelationshipClass> found; fetched(each->Next(found.out()));)
-    names.push_back(nameOf(query<IDataset>(found)));
+  for (const auto& found : itemsOf(each)) names.push_back(nameOf(query<IDataset>(found)));
   return names;
 }
 

@@ -88,9 +88,7 @@ struct Manager {
   std::vector<Ref<IAttachment>> list(Get get, const Ref<IdList>& ids, bool infoOnly = false) const {
     Ref<IEnumAttachment> each;
     EXPECT_EQ((*files.*get)(ids.get(), flag(infoOnly), each.out()), S_OK) << lastError();
-    std::vector<Ref<IAttachment>> found;
-    for (Ref<IAttachment> file; each && fetched(each->Next(file.out()));) found.push_back(file);
-    return found;
+    return itemsOf(each);
   }
   std::vector<Ref<IAttachment>> of(const std::vector<int64_t>& parents, bool infoOnly = false) const {
     return list(&IAttachmentManager::GetAttachmentsByParentIDs, idArray(parents), infoOnly);
@@ -104,8 +102,8 @@ struct Manager {
     RETURN_IF_FAILED(service->QueryAttachments(idSetOf(q.parents).get(), strings(q.parentGlobalIds).get(),
                                                q.parentWhere, q.where, strings(q.contentTypes).get(), q.sizes,
                                                q.keywords, q.globalIds, q.offset, q.count, q.most, infos.out()));
-    found.resize(vorn::ask(*infos, &IAttachmentInfoArray::get_Count));
-    for (int32_t i = 0; auto& info : found) check(infos->get_Element(i++, info.out()));
+    EXPECT_TRUE(infos);
+    found = elementsOf(infos);
     return S_OK;
   }
   std::vector<Ref<IAttachmentInfo>> query(const Question& question) const {

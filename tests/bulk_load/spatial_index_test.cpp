@@ -27,8 +27,8 @@ class SpatialIndexTest : public LoadingTest {
     EXPECT_EQ(rowsIn(folder.file(), "SELECT count(*) FROM " + index)[0], std::to_string(rows));
   }
   // Searches the index through another connection. It holds whole numbers up to 2^24 exactly.
-  std::vector<int64_t> seenByOthers(const std::string& table, const WKSEnvelope& box) const {
-    std::vector<int64_t> oids;
+  Oids seenByOthers(const std::string& table, const WKSEnvelope& box) const {
+    Oids oids;
     runAsOtherTool(folder.file(),
                    fmt::format("SELECT vorn$id FROM {} WHERE vorn$x1 >= {} AND vorn$y1 >= {} AND vorn$x0 <= {} AND "
                                "vorn$y0 <= {} ORDER BY 1",
@@ -41,16 +41,15 @@ class SpatialIndexTest : public LoadingTest {
   double coordinate() { return random() % 100'000; }
 };
 
-std::vector<int64_t> meeting(const WKSEnvelope& box, const Plots& plots) {
-  std::vector<int64_t> oids;
+Oids meeting(const WKSEnvelope& box, const Plots& plots) {
+  Oids oids;
   for (const auto& [oid, plot] : plots)
     if (box.Intersects(plot)) oids.push_back(oid);
   return oids;
 }
-std::vector<int64_t> searched(const Ref<ITable>& table, const WKSEnvelope& box) {
-  auto oids = oidsOf(search(table, lying(vornSpatialRelIntersects, envelope(box.XMin, box.YMin, box.XMax, box.YMax))));
-  std::ranges::sort(oids);
-  return oids;
+Oids searched(const Ref<ITable>& table, const WKSEnvelope& box) {
+  return sorted(
+      oidsOf(search(table, lying(vornSpatialRelIntersects, envelope(box.XMin, box.YMin, box.XMax, box.YMax)))));
 }
 
 TEST_F(SpatialIndexTest, SearchesStayRightWhileClassesAreLoaded) {

@@ -68,8 +68,7 @@ class SchemaChanges {
     for (const auto& dataset : datasets)
       if (const auto type = ask(*dataset, &IDataset::get_Type); type == vornDTTable || type == vornDTFeatureClass)
         names.push_back(ask(*dataset, &IDataset::get_Name).str());
-    std::ranges::sort(names);
-    return names;
+    return sorted(names);
   }
   Ref<IFeatureDataset> container(uint32_t choice) {
     const auto all = datasetsOf(workspace_, vornDTFeatureDataset);

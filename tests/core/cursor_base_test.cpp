@@ -9,7 +9,6 @@ namespace vorn {
 namespace {
 
 using namespace stored;
-using Oids = std::vector<int64_t>;
 
 class CursorBaseTest : public testing::Test {
  protected:

@@ -18,10 +18,8 @@ class GeometryEnumeratorTest : public EditedClassesTest {
   }
   // Reads the coordinates only at the end, so that a recycled shape would show.
   static Ids remainingXs(const Ref<IEnumGeometry>& shapes) {
-    std::vector<Ref<IGeometry>> all;
-    for (Ref<IGeometry> shape; fetched(shapes->Next(shape.out()));) all.push_back(shape);
     Ids xs;
-    for (const auto& shape : all) xs.push_back(shape ? static_cast<int64_t>(pointsOf(shape)[0].X) : -1);
+    for (const auto& shape : itemsOf(shapes)) xs.push_back(shape ? static_cast<int64_t>(pointsOf(shape)[0].X) : -1);
     return xs;
   }
   static Ref<ISelectionSet> select(const Ref<ITable>& table, const char16_t* clause) {

@@ -34,8 +34,7 @@ class EditingScenario : public PipesTest {
     const auto binding = create<IEnumGeometryBind>(CLSID_EnumFeatureGeometry);
     check(binding->BindGeometrySource(ordered(u"", u"ORDER BY OBJECTID").get(), table.get()));
     std::vector<Points> shapes;
-    for (Ref<IGeometry> each; fetched(query<IEnumGeometry>(binding)->Next(each.out()));)
-      shapes.push_back(pointsOf(each));
+    for (const auto& each : itemsOf(query<IEnumGeometry>(binding))) shapes.push_back(pointsOf(each));
     return shapes;
   }
   double costOf(int64_t pipe) const { return valueOf(getRow(pipes, pipe), kCost).dblVal; }

@@ -35,8 +35,7 @@ class HeldEditsTest : public EditedClassesTest, public testing::WithParamInterfa
       const Points points = pointsOf(shapeOf(row));
       spans.emplace_back(points.front().X, points.back().X);
     }
-    std::ranges::sort(spans);
-    return spans;
+    return sorted(spans);
   }
   void rollBack(const std::function<void()>& edit) const {
     const auto transactions = query<ITransactions>(workspace);

@@ -369,17 +369,15 @@ class HeldObjectsTest : public EditedClassesTest, public testing::WithParamInter
     }
 
     const Items& poles = now_.items[kPole];
-    Ids left, sorted, recorded;
+    Ids left, recorded;
     for (const int64_t id : selected_)
       if (poles.contains(id)) left.push_back(id);
     ASSERT_EQ(ask(*selection_, &ISelectionSet::get_Count), std::ssize(left));
 
     ASSERT_EQ(sort_->Sort(nullptr), S_OK) << lastError();
-    const auto ids = ask(*sort_, &ITableSort::get_IDs);
-    for (int64_t id = 0; fetched(ids->Next(&id));) sorted.push_back(id);
     Ids all;
     for (const auto& [id, item] : poles) all.push_back(id);
-    ASSERT_EQ(sorted, all);
+    ASSERT_EQ(itemsOf(ask(*sort_, &ITableSort::get_IDs)), all);
     for (const auto& set : {records_, cloneOf(records_)}) {
       Ref<ICursor> records;
       ASSERT_EQ(set->Search(VARIANT_FALSE, records.out()), S_OK) << lastError();

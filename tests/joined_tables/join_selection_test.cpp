@@ -11,10 +11,7 @@ namespace {
 
 struct JoinSelection : OneFile, testing::WithParamInterface<JoinPath> {
   static Ids idsOf(const Ref<ISelectionSet>& selection) {
-    Ids ids;
-    const auto each = ask(*selection, &ISelectionSet::get_IDs);
-    for (int64_t id = 0; fetched(each->Next(&id));) ids.push_back(id);
-    return sorted(ids);
+    return sorted(itemsOf(ask(*selection, &ISelectionSet::get_IDs)));
   }
   static Ids found(const Ref<ISelectionSet>& selection, const Ref<IQueryFilter>& filter = {}) {
     return oidsOf(searchWithin(selection, filter));

@@ -72,12 +72,8 @@ class ReadAheadTest : public testing::Test {
   }
 
   static Oids idsOfSelection(const Ref<ISelectionSet>& selection) {
-    Oids ids;
-    Ref<IEnumIDs> each;
-    if (selection->get_IDs(each.out()) != S_OK) return ids;  // not set up yet
-    for (int64_t id = 0; fetched(each->Next(&id));) ids.push_back(id);
-    std::ranges::sort(ids);
-    return ids;
+    Ref<IEnumIDs> ids;
+    return selection->get_IDs(ids.out()) == S_OK ? sorted(itemsOf(ids)) : Oids{};  // otherwise not set up yet
   }
   bool isVisible(const Held& held, int64_t id) const {
     const auto tree = model_.find(id);

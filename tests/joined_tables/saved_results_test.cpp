@@ -112,8 +112,7 @@ TEST(SavedResults, KeepTheIdsOfOtherTablesAndTakeNewRows) {
 std::vector<int64_t> numbersIn(const Ref<ICursor>& rows, int32_t field) {
   std::vector<int64_t> numbers;
   while (const auto row = next(rows)) numbers.push_back(wholeNumberOf(valueOf(row, field)).value_or(-1));
-  std::ranges::sort(numbers);
-  return numbers;
+  return sorted(numbers);
 }
 
 // Several rows of a result show the same species, whose id exceeds 32 bits.

@@ -22,8 +22,6 @@
 namespace vorn::stored {
 namespace {
 
-using Oids = std::vector<int64_t>;
-
 constexpr int kRows = 60;
 
 // To compare another type, add a field here.
@@ -153,15 +151,6 @@ void insertRows(const Ref<ITable>& table, Dice& dice, int first, int end) {
   }
 }
 
-Oids sorted(Oids oids) {
-  std::ranges::sort(oids);
-  return oids;
-}
-Oids idsIn(const Ref<IEnumIDs>& ids) {
-  Oids oids;
-  for (int64_t oid = 0; fetched(ids->Next(&oid));) oids.push_back(oid);
-  return sorted(oids);
-}
 // The ids of a joined or query table, whose rows may have no ObjectIDs of their own.
 Oids idsOfData(const Ref<ICursor>& cursor) {
   int32_t index = -1;
@@ -263,7 +252,7 @@ TEST_F(WhereClausesTest, FindTheSameRowsEverywhere) {
          Ref<ISelectionSet> selection;
          check(
              data->Select(where(clause).get(), vornSelectionTypeIDs, vornSelectionOptionAll, nullptr, selection.out()));
-         return idsIn(ask(*selection, &ISelectionSet::get_IDs));
+         return sorted(itemsOf(ask(*selection, &ISelectionSet::get_IDs)));
        }},
       {"search in a selection",
        [&](const auto& clause) {
@@ -298,7 +287,7 @@ TEST_F(WhereClausesTest, FindTheSameRowsEverywhere) {
          check(sort->put_Fields(BString(u"Name")));
          check(sort->putref_QueryFilter(where(clause).get()));
          check(sort->Sort(nullptr));
-         return idsIn(ask(*sort, &ITableSort::get_IDs));
+         return sorted(itemsOf(ask(*sort, &ITableSort::get_IDs)));
        }},
       {"edit session", [&](const auto& clause) { return sorted(oidsOf(search(edited, where(clause)))); }},
       {"spatial index",

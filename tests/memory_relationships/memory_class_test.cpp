@@ -34,8 +34,7 @@ class MemoryRelationship : public Parks {
     Ref<IEnumDatasetName> names;
     check(factory->GetRelationshipClassNames(query<IObjectClass>(objectClass).get(), vornRelRole{role}, names.out()));
     std::string list;
-    for (Ref<IDatasetName> name; fetched(names->Next(name.out()));)
-      list += toUtf8(ask(*name, &IDatasetName::get_Name).view()) + ';';
+    for (const auto& name : itemsOf(names)) list += nameOf(name) + ';';
     return list;
   }
   static Ref<IName> fullNameOf(const Ref<IUnknown>& dataset) {

@@ -10,6 +10,7 @@
 #include <vorn/undescribed_tables.h>
 
 #include "core/sql/time_limit.h"
+#include "datasets/listed.h"
 #include "framework/cloning/cloning.h"
 #include "queries/towns.h"
 
@@ -195,16 +196,8 @@ TEST_F(UndescribedTables, AViewKeepsTheTypesOfItsTables) {
 
 TEST_F(UndescribedTables, ABrokenViewLeavesTheOtherDatasetsListed) {
   execute(u"CREATE VIEW Broken AS SELECT Gone FROM Wells");
-  std::u16string listed, named;
-  Ref<IEnumDataset> datasets;
-  check(workspace->get_Datasets(vornDTAny, datasets.out()));
-  for (Ref<IDataset> each; fetched(datasets->Next(each.out()));) listed += ask(*each, &IDataset::get_Name).str() + u' ';
-  Ref<IEnumDatasetName> names;
-  check(workspace->get_DatasetNames(vornDTAny, names.out()));
-  for (Ref<IDatasetName> each; fetched(names->Next(each.out()));)
-    named += ask(*each, &IDatasetName::get_Name).str() + u' ';
-  EXPECT_EQ(listed, u"Lands Southern Towns Wells ");
-  EXPECT_EQ(named, u"Broken Lands Southern Towns Wells ");
+  EXPECT_EQ(outline(datasetsOf(workspace)), "Lands Southern Towns Wells");
+  EXPECT_EQ(outline(namesOf(workspace)), "Broken Lands Southern Towns Wells");
 
   // SQLite itself would refuse both.
   const auto towns = openTable(workspace, u"Towns");

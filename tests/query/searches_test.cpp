@@ -12,7 +12,6 @@ namespace vorn {
 namespace {
 
 using namespace stored;
-using Oids = std::vector<int64_t>;
 
 // Seven plots around the square from 0 to 10; the larger the ObjectID, the smaller the rent.
 class SearchesTest : public testing::Test {

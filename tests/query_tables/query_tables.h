@@ -7,6 +7,7 @@
 #include <vorn/workspace_connections.h>
 
 #include "core/schema/field_lookup.h"
+#include "datasets/listed.h"
 #include "platform/values/variant.h"
 #include "queries/towns.h"
 #include "workspaces/scratch.h"
@@ -64,12 +65,6 @@ Ref<ICursor> rowsWithIds(const Ref<ITable>& table, const std::vector<int64_t>& o
   return cursor;
 }
 
-inline int scratchTables() {
-  int count = 0;
-  Ref<IEnumDataset> datasets;
-  EXPECT_EQ(scratchWorkspace()->get_Datasets(vornDTAny, datasets.out()), S_OK);
-  for (Ref<IDataset> dataset; fetched(datasets->Next(dataset.out()));) ++count;
-  return count;
-}
+inline int64_t scratchTables() { return std::ssize(datasetsOf(scratchWorkspace())); }
 
 }  // namespace vorn::stored

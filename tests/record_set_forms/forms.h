@@ -9,6 +9,7 @@
 #include <vorn/records.h>
 #include <vorn/value_transformers.h>
 
+#include "datasets/listed.h"
 #include "platform/component.h"
 #include "record_sets/seeded_tables.h"
 #include "xml_streams/xml_streams.h"
@@ -72,14 +73,8 @@ inline void onEachInsertedRow(const Ref<IRecordSet2>& set, std::function<HRESULT
 
 class RecordSetFormsTest : public testing::Test {
  protected:
-  int scratchTableCount() const {
-    int count = 0;
-    for (const vornDatasetType type : {vornDTTable, vornDTFeatureClass}) {
-      Ref<IEnumDataset> datasets;
-      check(scratch->get_Datasets(type, datasets.out()));
-      for (Ref<IDataset> each; fetched(datasets->Next(each.out()));) ++count;
-    }
-    return count;
+  int64_t scratchTableCount() const {
+    return std::ssize(datasetsOf(scratch, vornDTTable)) + std::ssize(datasetsOf(scratch, vornDTFeatureClass));
   }
   // Has an ObjectID and the integer field "N", which counts from 0.
   Ref<ITable> numbers(int32_t rows) const {

@@ -3,20 +3,17 @@
 
 #include <gmock/gmock.h>
 
+#include "datasets/listed.h"
 #include "record_sets/seeded_tables.h"
 
 namespace vorn::stored {
 
 using Names = std::vector<std::u16string>;
-using Oids = std::vector<int64_t>;
 
 inline Names tablesOf(const Ref<IWorkspace>& workspace) {
-  Ref<IEnumDataset> datasets;
-  check(workspace->get_Datasets(vornDTAny, datasets.out()));
   Names names;
-  for (Ref<IDataset> each; fetched(datasets->Next(each.out()));) names.push_back(ask(*each, &IDataset::get_Name).str());
-  std::ranges::sort(names);
-  return names;
+  for (const auto& each : datasetsOf(workspace)) names.push_back(ask(*each, &IDataset::get_Name).str());
+  return sorted(names);
 }
 
 inline Ref<IField> fieldIn(const Ref<IFields>& fields, int32_t index) {

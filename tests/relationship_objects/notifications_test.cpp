@@ -45,7 +45,7 @@ class EditableFeature final : public Implements<EditableFeature, IFeatureEdit, E
   static HRESULT record(const std::string& edit, ISet& rows) {
     log += edit;
     check(rows.Reset());
-    for (Ref<IUnknown> row; fetched(rows.Next(row.out()));) log += " " + std::to_string(oidOf(query<IRow>(row)));
+    for (const auto& row : itemsOf(Ref<ISet>(&rows))) log += " " + std::to_string(oidOf(query<IRow>(row)));
     log += ";";
     return S_OK;
   }

@@ -12,9 +12,9 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 
 std::vector<std::u16string> namesOf(const Ref<IEnumRelationshipClass>& classes) {
+  EXPECT_TRUE(classes);
   std::vector<std::u16string> names;
-  for (Ref<IRelationshipClass> each; fetched(classes->Next(each.out()));)
-    names.push_back(ask(*query<IDataset>(each), &IDataset::get_Name).str());
+  for (const auto& each : itemsOf(classes)) names.push_back(ask(*query<IDataset>(each), &IDataset::get_Name).str());
   return names;
 }
 

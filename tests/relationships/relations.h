@@ -82,15 +82,10 @@ inline Ref<IArray> arrayOf(const Rows& rows) { return collectionOf<IArray>(CLSID
 inline Ref<IFIDSet> idSetOf(const Ids& oids) { return collectionOf<IFIDSet>(CLSID_FIDSet, oids); }
 inline Ref<ISet> objectsAt(const Ref<ITable>& table, const Ids& oids) { return setOf(rowsOf(table, among(oids))); }
 
-template <class T>
-std::vector<T> sorted(std::vector<T> items) {
-  std::ranges::sort(items);
-  return items;
-}
 // Does not reset the set, because relationship classes must return it reset.
 inline Ids sortedIds(const Ref<ISet>& set) {
   Ids ids;
-  for (Ref<IUnknown> row; set && fetched(set->Next(row.out()));) ids.push_back(oidOf(query<IRow>(row)));
+  for (const auto& row : itemsOf(set)) ids.push_back(oidOf(query<IRow>(row)));
   return sorted(ids);
 }
 inline Ids relatedIds(const Ref<IRelationshipClass>& relation, const Ref<IRow>& row) {
@@ -124,8 +119,9 @@ IdPairs idPairsOf(const Ref<Enumerator>& pairs) {
 // The origin and the destination of each relationship, sorted. An end that does not exist is -1.
 inline IdPairs endIdsOf(const Ref<IEnumRelationship>& relationships) {
   const auto idOf = [](const Ref<IObject>& end) { return end ? oidOf(end) : -1; };
+  EXPECT_TRUE(relationships);
   IdPairs ids;
-  for (Ref<IRelationship> each; fetched(relationships->Next(each.out()));)
+  for (const auto& each : itemsOf(relationships))
     ids.emplace_back(idOf(ask(*each, &IRelationship::get_OriginObject)),
                      idOf(ask(*each, &IRelationship::get_DestinationObject)));
   return sorted(ids);

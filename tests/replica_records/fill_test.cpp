@@ -28,14 +28,13 @@ class ReplicaFillTest : public testing::Test {
     EXPECT_EQ(replicas->AddReplicaRecord(record.get()), S_OK) << lastError();
     Ref<IEnumReplica> all;
     EXPECT_EQ(replicas->get_Replicas(all.out()), S_OK) << lastError();
-    Ref<IReplica> last;
-    for (Ref<IReplica> replica; all && fetched(all->Next(replica.out()));) last = replica;
-    return query<IReplica3>(last);
+    const auto listed = itemsOf(all);
+    return listed.empty() ? nullptr : query<IReplica3>(listed.back());
   }
   // For example "Streets=1 Junctions=2", with the ids.
   static std::string namesIn(const Ref<IEnumReplicaDataset>& datasets) {
     std::string names;
-    for (Ref<IReplicaDataset> dataset; fetched(datasets->Next(dataset.out()));)
+    for (const auto& dataset : itemsOf(datasets))
       names +=
           fmt::format("{}{}={}", names.empty() ? "" : " ", toUtf8(ask(*dataset, &IReplicaDataset::get_Name).view()),
                       ask(*dataset, &IReplicaDataset::get_DatasetID));

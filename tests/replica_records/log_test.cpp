@@ -19,7 +19,7 @@ class ReplicaLogTest : public testing::Test {
 
   static std::vector<int32_t> idsIn(const Ref<IEnumReplicaLog>& log) {
     std::vector<int32_t> ids;
-    for (Ref<IReplicaLog> event; fetched(log->Next(event.out()));) ids.push_back(ask(*event, &IReplicaLog::get_LogID));
+    for (const auto& event : itemsOf(log)) ids.push_back(ask(*event, &IReplicaLog::get_LogID));
     return ids;
   }
 

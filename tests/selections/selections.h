@@ -10,19 +10,12 @@
 #include "platform/values/variant.h"
 #include "selections/wrapped_table.h"
 #include "storage/rows.h"
-#include "support/enumerated.h"
 
 namespace vorn::stored {
-
-using Oids = std::vector<int64_t>;
 
 inline Oids range(int64_t first, int64_t last) {
   Oids oids(last - first + 1);
   std::iota(oids.begin(), oids.end(), first);
-  return oids;
-}
-inline Oids sorted(Oids oids) {
-  std::ranges::sort(oids);
   return oids;
 }
 

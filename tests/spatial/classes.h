@@ -10,8 +10,6 @@
 
 namespace vorn::stored {
 
-using Oids = std::vector<int64_t>;
-
 // Returns a copy of the shape whose coordinates are declared to be in the system.
 inline Ref<IGeometry> in(int32_t system, const Ref<IGeometry>& shape) {
   const auto copy = clone(shape);
@@ -32,11 +30,7 @@ class SearchedClass {
     EXPECT_EQ(cursor->Flush(), S_OK);
   }
 
-  Oids searched(const Ref<IQueryFilter>& filter) const {
-    Oids oids = oidsOf(search(table, filter));
-    std::ranges::sort(oids);
-    return oids;
-  }
+  Oids searched(const Ref<IQueryFilter>& filter) const { return sorted(oidsOf(search(table, filter))); }
 
   // Tests the shapes as they were given, before the class projected and snapped them.
   Oids passingInMemory(const Ref<IQueryFilter>& filter) const {

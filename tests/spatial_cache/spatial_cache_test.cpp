@@ -18,7 +18,6 @@
 namespace vorn::stored {
 namespace {
 
-using Oids = std::vector<int64_t>;
 constexpr int32_t kName = 2;
 // The extent is 3000 by 3000 metres, so each cell is 100 wide.
 constexpr double kLeft = 500'000, kBottom = 5'500'000, kWidth = 3000;

@@ -26,7 +26,7 @@ inline SplitResult split(const Ref<IFeature>& feature, const Ref<IGeometry>& spl
                          ? edit->SplitByClassMode(splitter.get(), set.out())
                          : query<IFeatureEdit3D>(feature)->SplitWithAttributes3D(splitter.get(), set.out())};
   EXPECT_EQ(set != nullptr, result.code == S_OK);
-  for (Ref<IUnknown> each; set && fetched(set->Next(each.out()));) result.created.push_back(query<IFeature>(each));
+  for (const auto& each : itemsOf(set)) result.created.push_back(query<IFeature>(each));
   return result;
 }
 

@@ -89,7 +89,7 @@ class HostClass final
   // Appends the ObjectIDs of the features to the name of the call.
   HRESULT record(const std::string& call, ISet* features = nullptr) {
     calls.push_back(call);
-    for (Ref<IUnknown> each; features && fetched(features->Next(each.out()));)
+    for (const auto& each : itemsOf(Ref<ISet>(features)))
       calls.back() += " " + std::to_string(oidOf(query<IRow>(each)));
     return call == failing ? E_ABORT : S_OK;
   }

@@ -45,7 +45,7 @@ class SplitRelationships : public testing::Test {
     for (const Ref<IRow>& asset : rowsOf(openTable(workspace, u"Assets"))) {
       Ref<IEnumRelationship> relationships;
       check(relation->GetRelationshipsForObject(query<IObject>(asset).get(), relationships.out()));
-      for (Ref<IRelationship> each; fetched(relationships->Next(each.out()));) {
+      for (const auto& each : itemsOf(relationships)) {
         const auto other =
             ask(*each, isOrigin ? &IRelationship::get_DestinationObject : &IRelationship::get_OriginObject);
         const auto table = query<ITable>(relation);

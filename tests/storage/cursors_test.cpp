@@ -20,7 +20,6 @@ namespace vorn {
 namespace {
 
 using namespace stored;
-using Oids = std::vector<int64_t>;
 
 // Ten rows of squares side by side, named a to e in turn. Row 10 has neither name nor shape.
 class CursorTest : public EachKindTest {
@@ -421,10 +420,6 @@ TEST_P(CursorTest, AWideWindowFindsEachFeatureOnceWhileFeaturesChange) {
   };
   Oids all(kPoints);
   std::iota(all.begin(), all.end(), 1);
-  const auto sorted = [](Oids oids) {
-    std::ranges::sort(oids);
-    return oids;
-  };
 
   EXPECT_EQ(sorted(oidsOf(search(points, within()))), all);
   for (const char16_t* clause : {u"Number = 5990", u"Number = '5990'", u"Number IN (5990, -5)"})

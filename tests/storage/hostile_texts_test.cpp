@@ -1,9 +1,7 @@
 // SQL injection: strings that would change a statement if they were pasted into it.
 #include <functional>
 
-#include "geometry/shapes.h"
-#include "platform/answer.h"
-#include "storage/rows.h"
+#include "datasets/listed.h"
 
 namespace vorn {
 namespace {
@@ -47,13 +45,8 @@ class HostileTextsTest : public testing::Test {
   // Returns the name of every table and the second field of its rows, as one string.
   std::string everything() {
     std::string all;
-    Ref<IEnumDataset> datasets;
-    Ref<IDataset> dataset;
-    EXPECT_EQ(workspace->get_Datasets(vornDTAny, datasets.out()), S_OK);
-    while (fetched(datasets->Next(dataset.out()))) {
-      BString name;
-      EXPECT_EQ(dataset->get_Name(name.out()), S_OK);
-      all += utf8(name.str()) + ":";
+    for (const auto& dataset : datasetsOf(workspace)) {
+      all += nameOf(dataset) + ":";
       const auto rows = search(query<ITable>(dataset));
       while (const auto row = next(rows))
         all += " " + utf8(valueOf(row, 1).vt == VT_BSTR ? std::u16string(view(valueOf(row, 1).bstrVal)) : u"-");

@@ -7,8 +7,11 @@
 #include <vorn/query.h>
 
 #include "storage/workspaces.h"
+#include "support/enumerated.h"
 
 namespace vorn::stored {
+
+using Oids = std::vector<int64_t>;
 
 inline int32_t indexOf(const Ref<ITable>& table, const char16_t* field) {
   int32_t index = -1;
@@ -63,15 +66,13 @@ inline Ref<IQueryFilter> ordered(const char16_t* clause, const char16_t* order, 
   EXPECT_EQ(more->SetOffsetAndLimit(offset, limit), S_OK);
   return filter;
 }
-inline Ref<IQueryFilter> among(const std::vector<int64_t>& oids, Ref<IQueryFilter> filter) {
+inline Ref<IQueryFilter> among(const Oids& oids, Ref<IQueryFilter> filter) {
   const auto set = create<IFIDSet>(CLSID_FIDSet);
   for (const int64_t oid : oids) EXPECT_EQ(set->Add(oid), S_OK);
   EXPECT_EQ(query<IQueryFilterFIDSet>(filter)->putref_FIDSet(set.get()), S_OK);
   return filter;
 }
-inline Ref<IQueryFilter> among(const std::vector<int64_t>& oids, const char16_t* clause = u"") {
-  return among(oids, where(clause));
-}
+inline Ref<IQueryFilter> among(const Oids& oids, const char16_t* clause = u"") { return among(oids, where(clause)); }
 inline Ref<IQueryFilter> lying(vornSpatialRelEnum relation, const Ref<IGeometry>& area, const char16_t* clause = u"",
                                vornSearchOrder order = vornSearchOrderSpatial) {
   const auto filter = create<ISpatialFilter>(CLSID_SpatialFilter);
@@ -98,8 +99,8 @@ inline Ref<IRow> next(const Ref<ICursor>& cursor) {
   EXPECT_EQ(result, row ? S_OK : S_FALSE) << lastError();
   return row;
 }
-inline std::vector<int64_t> oidsOf(const Ref<ICursor>& cursor) {
-  std::vector<int64_t> oids;
+inline Oids oidsOf(const Ref<ICursor>& cursor) {
+  Oids oids;
   while (const auto row = next(cursor)) oids.push_back(oidOf(row));
   return oids;
 }

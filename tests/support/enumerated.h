@@ -1,10 +1,12 @@
 // Lists what enumerators and collections contain.
 #pragma once
 
+#include <algorithm>
 #include <string>
 #include <vector>
 
 #include <vorn/collections.h>
+#include <vorn/schema.h>
 
 #include "framework/text/utf8.h"
 #include "platform/answer.h"
@@ -34,12 +36,27 @@ inline std::vector<std::string> stringsIn(const Ref<IEnumBSTR>& enumerator) {
 }
 
 // Returns the elements of a collection, such as ICatalogItems. Null has none.
-template <class Collection>
-auto elementsOf(const Ref<Collection>& collection) {
-  std::vector<Ref<std::remove_pointer_t<typename Collection::Element>>> elements;
-  for (int32_t i = 0, count = collection ? ask(*collection, &Collection::get_Count) : 0; i < count; ++i)
-    check(collection->get_Element(i, elements.emplace_back().out()));
+template <class Collection, class Element = std::remove_pointer_t<typename Collection::Element>>
+std::vector<Ref<Element>> elementsOf(const Ref<Collection>& collection) {
+  std::vector<Ref<Element>> elements(collection ? ask(*collection, &Collection::get_Count) : 0);
+  for (int32_t i = 0; auto& element : elements) check(collection->get_Element(i++, element.out()));
   return elements;
+}
+inline std::vector<Ref<IField>> elementsOf(const Ref<IFields>& fields) {
+  std::vector<Ref<IField>> elements(ask(*fields, &IFields::get_FieldCount));
+  for (int32_t i = 0; auto& element : elements) check(fields->get_Field(i++, element.out()));
+  return elements;
+}
+inline std::vector<Ref<IIndex>> elementsOf(const Ref<IIndexes>& indexes) {
+  std::vector<Ref<IIndex>> elements(ask(*indexes, &IIndexes::get_IndexCount));
+  for (int32_t i = 0; auto& element : elements) check(indexes->get_Index(i++, element.out()));
+  return elements;
+}
+
+template <class T>
+std::vector<T> sorted(std::vector<T> items) {
+  std::ranges::sort(items);
+  return items;
 }
 
 }  // namespace vorn

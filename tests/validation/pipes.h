@@ -26,8 +26,9 @@ inline Ref<IAttributeRule> newRule(int32_t subtype, const char16_t* field, const
 
 // Describes an attribute rule as "1 Size Large", and any other by its help string.
 inline Lines linesOf(const Ref<IEnumRule>& rules) {
+  EXPECT_TRUE(rules);
   Lines lines;
-  for (Ref<IRule> each; fetched(rules->Next(each.out()));) {
+  for (const auto& each : itemsOf(rules)) {
     const auto rule = query<IAttributeRule>(each);
     lines.push_back(!rule ? toUtf8(ask(*each, &IRule::get_HelpString).view())
                           : std::to_string(ask(*rule, &IAttributeRule::get_SubtypeCode)) + " " +
@@ -48,10 +49,7 @@ Lines rulesOf(const Ref<T>& validator, int32_t subtype) {
 }
 
 inline Ids selectedIds(const Ref<ISelectionSet>& selection) {
-  const auto enumerator = ask(*selection, &ISelectionSet::get_IDs);
-  Ids ids;
-  for (int64_t id = 0; fetched(enumerator->Next(&id));) ids.push_back(id);
-  return sorted(ids);
+  return sorted(itemsOf(ask(*selection, &ISelectionSet::get_IDs)));
 }
 template <class T>
 Ids invalidIds(const Ref<T>& validator, const Ref<IQueryFilter>& filter = {}) {

@@ -119,8 +119,8 @@ TEST_P(RulesInFilesTest, RulesCanBeCopiedToAnotherWorkspace) {
   addSubtypes(copy, u"Main", u"Service");
   const auto copied = query<IValidation>(copy);
   check(copied->AddRule(newRule(kService, u"Size", u"Large").get()));  // the others get other ids than in the original
-  const auto rules = ask(*validation(), &IValidation::get_Rules);
-  for (Ref<IRule> rule; fetched(rules->Next(rule.out()));) EXPECT_EQ(copied->AddRule(rule.get()), S_OK) << lastError();
+  for (const auto& rule : itemsOf(ask(*validation(), &IValidation::get_Rules)))
+    EXPECT_EQ(copied->AddRule(rule.get()), S_OK) << lastError();
   EXPECT_EQ(rulesOf(copy), all);
 
   Ref<IEnumRule> ofSize;
