@@ -50,7 +50,7 @@ TEST(AttachmentManagerTest, AttachmentsAreFoundByParentAndById) {
 
 TEST(AttachmentManagerTest, DataBeyondALimitIsReadWhenItsTurnComes) {
   const Trees t;
-  Ids ids;
+  Oids ids;
   for (const size_t size : {17 << 20, 1, 2, 3}) ids.push_back(t.manager.add(1, newFile(u"a", std::string(size, 'x'))));
   Ref<IEnumAttachment> ofParent, listed;
   check(t.manager->GetAttachmentsByParentIDs(idArray({1}).get(), VARIANT_FALSE, ofParent.out()));

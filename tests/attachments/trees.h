@@ -42,7 +42,7 @@ inline Ref<IAttachment> with(const Ref<IAttachment>& file, AttachmentFieldRole r
   return file;
 }
 
-inline Ref<ILongLongArray> idArray(const Ids& ids) { return collectionOf<ILongLongArray>(CLSID_LongLongArray, ids); }
+inline Ref<ILongLongArray> idArray(const Oids& ids) { return collectionOf<ILongLongArray>(CLSID_LongLongArray, ids); }
 inline Ref<IStringArray> strings(const std::vector<BString>& texts) {
   return collectionOf<IStringArray>(CLSID_StringArray, texts);
 }

@@ -6,6 +6,8 @@
 namespace vorn::stored {
 namespace {
 
+using Xs = std::vector<int64_t>;
+
 class GeometryEnumeratorTest : public EditedClassesTest {
  protected:
   GeometryEnumeratorTest() {
@@ -17,8 +19,8 @@ class GeometryEnumeratorTest : public EditedClassesTest {
     return query<IEnumGeometry>(binding);
   }
   // Reads the coordinates only at the end, so that a recycled shape would show.
-  static Ids remainingXs(const Ref<IEnumGeometry>& shapes) {
-    Ids xs;
+  static Xs remainingXs(const Ref<IEnumGeometry>& shapes) {
+    Xs xs;
     for (const auto& shape : itemsOf(shapes)) xs.push_back(shape ? static_cast<int64_t>(pointsOf(shape)[0].X) : -1);
     return xs;
   }
@@ -34,7 +36,7 @@ TEST_F(GeometryEnumeratorTest, FiltersTheShapesButNotTheCount) {
   place(wells, nullptr);
   const struct {
     Ref<IUnknown> source;
-    Ids xs;
+    Xs xs;
     int32_t count;
   } cases[] = {{wells, {2, 3, -1}, 4}, {select(wells, u"OBJECTID < 3"), {2}, 2}};
   for (const auto& each : cases) {
@@ -42,7 +44,7 @@ TEST_F(GeometryEnumeratorTest, FiltersTheShapesButNotTheCount) {
     EXPECT_EQ(ask(*shapes, &IEnumGeometry::get_Count), each.count);
     EXPECT_EQ(remainingXs(shapes), each.xs);
     EXPECT_EQ(remainingXs(query<IEnumGeometry>(ask(*query<IClone>(shapes), &IClone::Clone))), each.xs);
-    EXPECT_EQ(remainingXs(shapes), Ids{});
+    EXPECT_EQ(remainingXs(shapes), Xs{});
     EXPECT_EQ(shapes->Reset(), S_OK);
     EXPECT_EQ(remainingXs(shapes), each.xs);
   }
@@ -73,7 +75,7 @@ TEST_F(GeometryEnumeratorTest, IsEqualForTheSameSourceAndAnEqualFilter) {
   EXPECT_FALSE(equal(all, bound(features(u"Poles", vornGeometryPoint).get())));
 
   EXPECT_EQ(query<IClone>(unbound)->Assign(query<IClone>(some).get()), S_OK);
-  EXPECT_EQ(remainingXs(unbound), (Ids{2, 3}));
+  EXPECT_EQ(remainingXs(unbound), (Xs{2, 3}));
   EXPECT_EQ(query<IClone>(all)->Assign(query<IClone>(point(0, 0)).get()), E_INVALIDARG);
 }
 
@@ -84,7 +86,7 @@ TEST_F(GeometryEnumeratorTest, AnAnnotationFeatureServesAsTheRowOfAClass) {
   const Ref<IUnknown> element = point(0, 0);
   EXPECT_EQ(label->putref_Element(element.get()), S_OK);
   EXPECT_EQ(query<IFeatureEdit>(label)->MoveRowSet(setOf(std::array{label}).get(), vectorOf(4, 0).get()), S_OK);
-  EXPECT_EQ(remainingXs(bound(labels.get())), Ids{5});
+  EXPECT_EQ(remainingXs(bound(labels.get())), Xs{5});
   EXPECT_EQ(ask(*label, &ICoverageAnnotationFeature::get_Element), element);
   EXPECT_EQ(label->putref_Element(nullptr), S_OK);
   EXPECT_FALSE(ask(*label, &ICoverageAnnotationFeature::get_Element));

@@ -54,7 +54,7 @@ TEST_F(EditingScenario, ValidateSplitMoveCutAndUndo) {
     addRule(kMain, u"Material", u"Metals");
   }
   reopen();
-  EXPECT_EQ(invalidIds(pipes), (Ids{2, 4}));
+  EXPECT_EQ(invalidIds(pipes), (Oids{2, 4}));
   EXPECT_THAT(contentsOf(logPath()), testing::AllOf(HasSubstr("Class name - Pipes:"), HasSubstr("Material"),
                                                     HasSubstr(" 4 Features were validated \n 2 Features are invalid")));
 
@@ -71,8 +71,8 @@ TEST_F(EditingScenario, ValidateSplitMoveCutAndUndo) {
   ASSERT_EQ(pieces.size(), 2u) << lastError();
   EXPECT_DOUBLE_EQ(costOf(oidOf(pieces[0])), 30);
   EXPECT_DOUBLE_EQ(costOf(oidOf(pieces[1])), 70);
-  EXPECT_EQ(relatedIds(checks, pieces[0]), Ids{});
-  EXPECT_EQ(relatedIds(checks, pieces[1]), (Ids{1, 2}));
+  EXPECT_EQ(relatedIds(checks, pieces[0]), Oids{});
+  EXPECT_EQ(relatedIds(checks, pieces[1]), (Oids{1, 2}));
 
   const auto vector = create<ILine>(CLSID_Line);
   check(vector->PutCoords(query<IPoint>(point(0, 0)).get(), query<IPoint>(point(100, 50)).get()));
@@ -90,7 +90,7 @@ TEST_F(EditingScenario, ValidateSplitMoveCutAndUndo) {
   EXPECT_EQ(shapesOf(parcels).size(), 2u);
   EXPECT_EQ(sizeOf(shapeOf(getRow(parcels, 1))), 60);
   EXPECT_EQ(sizeOf(shapeOf(getRow(parcels, 2))), 40);
-  EXPECT_EQ(invalidIds(pipes), (Ids{2, 4}));
+  EXPECT_EQ(invalidIds(pipes), (Oids{2, 4}));
 
   for (int operation = 0; operation < 3; ++operation) ASSERT_EQ(session->UndoEditOperation(), S_OK) << lastError();
   check(session->StopEditing(VARIANT_TRUE));
@@ -99,8 +99,8 @@ TEST_F(EditingScenario, ValidateSplitMoveCutAndUndo) {
   EXPECT_EQ(shapesOf(openTable(file, u"Parcels")), parcelShapes);
   EXPECT_EQ(count(pipes, lying(vornSpatialRelIntersects, envelope(-1, -1, 11, 11))), 4);
   EXPECT_EQ(costOf(1), 100);
-  EXPECT_EQ(relatedIds(checks, getRow(pipes, 1)), (Ids{1, 2}));
-  EXPECT_EQ(relatedIds(checks, getRow(pipes, 2)), Ids{3});
+  EXPECT_EQ(relatedIds(checks, getRow(pipes, 1)), (Oids{1, 2}));
+  EXPECT_EQ(relatedIds(checks, getRow(pipes, 2)), Oids{3});
 }
 
 }  // namespace

@@ -193,7 +193,7 @@ TEST_F(SetEditsTest, PartsFollowOnceWhicheverOfThemAreInTheSet) {
       for (const auto& each : order) rows.push_back(getRow(each, 1));
       ASSERT_EQ(edit.run(rows[0], setOf(rows).get()), S_OK) << lastError();
       at = edit.expected(at);
-      ASSERT_EQ((Ids{countAt(poles, at), countAt(arms, at), countAt(lamps, at)}), (Ids{1, 1, 2}));
+      ASSERT_EQ(std::tuple(countAt(poles, at), countAt(arms, at), countAt(lamps, at)), std::tuple(1, 1, 2));
     }
   EXPECT_EQ(countAt(arms, {70, 70}), 1);
 }

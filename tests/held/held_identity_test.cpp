@@ -125,12 +125,12 @@ TEST_P(HeldIdentityTest, RelationshipsAreChangedByTheStoredKeys) {
     for (const auto& relation : relations) {
       EXPECT_EQ(relation->CreateRelationship(owner.get(), pet.get(), nullptr), S_OK) << lastError();
       for (const auto& each : {query<IRow>(owner), getRow(owners, 1)}) {
-        EXPECT_EQ(relatedIds(relation, each), Ids{1});
+        EXPECT_EQ(relatedIds(relation, each), Oids{1});
       }
       EXPECT_EQ(relation->DeleteRelationship(owner.get(), pet.get()), S_OK) << lastError();
       EXPECT_EQ(relation->CreateRelationship(owner.get(), pet.get(), nullptr), S_OK) << lastError();
       EXPECT_EQ(relation->DeleteRelationshipsForObject(owner.get()), S_OK) << lastError();
-      EXPECT_EQ(relatedIds(relation, getRow(owners, 1)), Ids());
+      EXPECT_EQ(relatedIds(relation, getRow(owners, 1)), Oids());
     }
   };
 

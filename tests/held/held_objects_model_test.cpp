@@ -369,13 +369,13 @@ class HeldObjectsTest : public EditedClassesTest, public testing::WithParamInter
     }
 
     const Items& poles = now_.items[kPole];
-    Ids left, recorded;
+    Oids left, recorded;
     for (const int64_t id : selected_)
       if (poles.contains(id)) left.push_back(id);
     ASSERT_EQ(ask(*selection_, &ISelectionSet::get_Count), std::ssize(left));
 
     ASSERT_EQ(sort_->Sort(nullptr), S_OK) << lastError();
-    Ids all;
+    Oids all;
     for (const auto& [id, item] : poles) all.push_back(id);
     ASSERT_EQ(itemsOf(ask(*sort_, &ITableSort::get_IDs)), all);
     for (const auto& set : {records_, cloneOf(records_)}) {
@@ -434,7 +434,7 @@ class HeldObjectsTest : public EditedClassesTest, public testing::WithParamInter
   Ref<ICursor> reading_;
   std::set<int64_t> unread_;
   Ref<ITable> joined_, query_;
-  Ids selected_;
+  Oids selected_;
   Ref<ISelectionSet> selection_;
   const Ref<ITableSort> sort_ = create<ITableSort>(CLSID_TableSort);
   const Ref<IRecordSet> records_ = create<IRecordSet>(CLSID_RecordSet);

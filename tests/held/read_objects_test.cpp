@@ -83,7 +83,7 @@ TEST_P(ReadObjectsTest, JoinedRowsDoNotShareThem) {
       }
       EXPECT_EQ(count, 3);
     }
-    for (const int64_t id : isForward ? Ids{} : Ids{1, 2, 1}) EXPECT_EQ(readAndChange(getRow(joined, id)), expected);
+    for (const int64_t id : isForward ? Oids{} : Oids{1, 2, 1}) EXPECT_EQ(readAndChange(getRow(joined, id)), expected);
   }
 }
 

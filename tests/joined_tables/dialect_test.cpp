@@ -123,7 +123,7 @@ TEST_F(OneFile, QuotesTheNamesInStatementsForAForeignDatabase) {
   const auto definition = ask(*query<IRelQueryTableInfo>(joined), &IRelQueryTableInfo::get_JoinQueryDef);
   EXPECT_EQ(ask(*definition, &IQueryDefinition::get_Tables).view(),
             u"[Trees] INNER JOIN [Species] ON [Trees].[Species] = [Species].[Code]");
-  EXPECT_EQ(oidsOf(search(joined, where(u"Trees.Height > 10"))), (Ids{2, 4}));
+  EXPECT_EQ(oidsOf(search(joined, where(u"Trees.Height > 10"))), (Oids{2, 4}));
 
   const auto selectStored = [&](const char16_t* clause) {
     const auto selection = create<ISelectionSetImpl>(CLSID_Selection);
@@ -137,7 +137,7 @@ TEST_F(OneFile, QuotesTheNamesInStatementsForAForeignDatabase) {
   EXPECT_EQ(low->RemoveList(1, &removed), S_OK) << lastError();
   Ref<ISelectionSet> both;
   EXPECT_EQ(low->Combine(selectStored(u"Height > 20").get(), vornSetIntersection, both.out()), S_OK) << lastError();
-  EXPECT_EQ(oidsOf(searchWithin(both, where(u"Height > 30"))), Ids{4});
+  EXPECT_EQ(oidsOf(searchWithin(both, where(u"Height > 30"))), Oids{4});
 
   std::u16string clause;
   EXPECT_EQ(CursorUtil::CreateIDWhereClause(trees.get(), species.get(), u"objectid", u"CODE", 1, clause), S_OK);

@@ -194,7 +194,7 @@ TEST_P(JoinEvents, AJoinEqualsOneThatIsOpenedNow) {
   std::vector<std::u16string> added;
   for (int step = 0; step < 200 && !HasFailure(); ++step) {
     const Ref<ITable>& table = random() % 3 ? trees : parks;
-    const Ids oids = oidsOf(search(table));
+    const Oids oids = oidsOf(search(table));
     const int64_t oid = oids.empty() ? -1 : oids[random() % oids.size()];
     switch (random() % 8) {
       case 0:

@@ -14,9 +14,9 @@ struct Arguments {
 // Reads the table in one way, and puts what it returns into `rows`, which has enough capacity.
 struct Reading {
   const char* name;
-  HRESULT (*read)(ITable& joined, const Arguments& arguments, Ids& rows);
+  HRESULT (*read)(ITable& joined, const Arguments& arguments, Oids& rows);
 };
-HRESULT readAll(ICursor& cursor, Ids& rows) {
+HRESULT readAll(ICursor& cursor, Oids& rows) {
   rows.clear();
   HRESULT result;
   for (Ref<IRow> row; (result = cursor.NextRow(row.out())) == S_OK;)
@@ -26,18 +26,18 @@ HRESULT readAll(ICursor& cursor, Ids& rows) {
 void PrintTo(const Reading& reading, std::ostream* out) { *out << reading.name; }
 const Reading kReadings[] = {
     {"Search",
-     [](ITable& joined, const Arguments& arguments, Ids& rows) {
+     [](ITable& joined, const Arguments& arguments, Oids& rows) {
        Ref<ICursor> cursor;
        RETURN_IF_FAILED(joined.Search(arguments.filter.get(), VARIANT_TRUE, cursor.out()));
        return readAll(*cursor, rows);
      }},
     {"RowCount",
-     [](ITable& joined, const Arguments& arguments, Ids& rows) {
+     [](ITable& joined, const Arguments& arguments, Oids& rows) {
        rows.resize(1);
        return joined.RowCount(arguments.filter.get(), rows.data());
      }},
     {"GetRow",
-     [](ITable& joined, const Arguments&, Ids& rows) {
+     [](ITable& joined, const Arguments&, Oids& rows) {
        rows.resize(1);
        Ref<IRow> row;
        RETURN_IF_FAILED(joined.GetRow(4, row.out()));
@@ -47,7 +47,7 @@ const Reading kReadings[] = {
        return S_OK;
      }},
     {"GetRows",
-     [](ITable& joined, const Arguments& arguments, Ids& rows) {
+     [](ITable& joined, const Arguments& arguments, Oids& rows) {
        Ref<ICursor> cursor;
        RETURN_IF_FAILED(joined.GetRows(arguments.ids, VARIANT_TRUE, cursor.out()));
        return readAll(*cursor, rows);
@@ -62,13 +62,13 @@ class FailingJoin : public OneFile, public testing::WithParamInterface<Reading> 
     rows.reserve(10);
   }
   HRESULT read(const Ref<ITable>& joined) { return GetParam().read(*joined, arguments, rows); }
-  Ids rowsFrom(const Ref<ITable>& joined) {
+  Oids rowsFrom(const Ref<ITable>& joined) {
     EXPECT_EQ(read(joined), S_OK) << lastError();
     return rows;
   }
 
   Arguments arguments;
-  Ids rows;  // that were read last
+  Oids rows;  // that were read last
 };
 INSTANTIATE_TEST_SUITE_P(, FailingJoin, testing::ValuesIn(kReadings),
                          [](const auto& tested) { return std::string(tested.param.name); });
@@ -76,7 +76,7 @@ INSTANTIATE_TEST_SUITE_P(, FailingJoin, testing::ValuesIn(kReadings),
 TEST_P(FailingJoin, ReturnsEveryFailureOfItsTables) {
   const WatchedJoin watched(*this);
   const auto joined = openJoin(watched.join.relationshipClass, {.isLeftOuter = true, .staysInMemory = true});
-  const Ids expected = rowsFrom(joined);
+  const Oids expected = rowsFrom(joined);
   EXPECT_FALSE(expected.empty());
   for (WrappedTable* const failing : {&watched.source(), &watched.destination()})
     for (int call = 1;; ++call) {
@@ -94,7 +94,7 @@ TEST_P(FailingJoin, ReturnsEveryFailureOfItsTables) {
 TEST_P(FailingJoin, ReportsThatMemoryRanOut) {
   for (const bool staysInMemory : {false, true}) {
     const auto joined = openJoin(relationship, {.isLeftOuter = true, .staysInMemory = staysInMemory});
-    const Ids expected = rowsFrom(joined);
+    const Oids expected = rowsFrom(joined);
     bool wasRefused = true;
     for (int32_t allowed = 0; wasRefused; allowed += 3) {
       HRESULT result = S_OK;

@@ -51,7 +51,7 @@ TEST_F(OneFile, TheSourceFilterIsComparedAndKeptAsItWas) {
     check(query<IRelQueryTableImpl>(joined)->putref_SourceQueryFilter(filter.get()));
     check(filter->put_WhereClause(BString(u"1 = 0")));
     EXPECT_EQ(count(joined), 1);
-    EXPECT_EQ(oidsOf(query<ICursor>(cursor)), Ids{1});
+    EXPECT_EQ(oidsOf(query<ICursor>(cursor)), Oids{1});
   }
 }
 

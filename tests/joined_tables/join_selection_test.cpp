@@ -10,10 +10,10 @@ namespace vorn::stored {
 namespace {
 
 struct JoinSelection : OneFile, testing::WithParamInterface<JoinPath> {
-  static Ids idsOf(const Ref<ISelectionSet>& selection) {
+  static Oids idsOf(const Ref<ISelectionSet>& selection) {
     return sorted(itemsOf(ask(*selection, &ISelectionSet::get_IDs)));
   }
-  static Ids found(const Ref<ISelectionSet>& selection, const Ref<IQueryFilter>& filter = {}) {
+  static Oids found(const Ref<ISelectionSet>& selection, const Ref<IQueryFilter>& filter = {}) {
     return oidsOf(searchWithin(selection, filter));
   }
   static bool holdsRows(const Ref<ISelectionSet>& selection) {
@@ -30,33 +30,33 @@ INSTANTIATE_TEST_SUITE_P(, JoinSelection, testing::Values(JoinPath::Database, Jo
 
 TEST_P(JoinSelection, HoldsTheSourceRowsOfTheMatches) {
   const auto beeches = select(joined, where(u"Species.Family = 'Beech'"));
-  EXPECT_EQ(idsOf(beeches), (Ids{1, 4}));
+  EXPECT_EQ(idsOf(beeches), (Oids{1, 4}));
   EXPECT_EQ(ask(*beeches, &ISelectionSet::get_Target), joined);
-  EXPECT_EQ(found(beeches), (Ids{1, 4}));
-  EXPECT_EQ(found(beeches, where(u"Trees.Height > 15 AND Species.Note = 'x'")), (Ids{4}));
-  EXPECT_EQ(found(beeches, lying(vornSpatialRelIntersects, square(0, 2))), (Ids{1}));
+  EXPECT_EQ(found(beeches), (Oids{1, 4}));
+  EXPECT_EQ(found(beeches, where(u"Trees.Height > 15 AND Species.Note = 'x'")), (Oids{4}));
+  EXPECT_EQ(found(beeches, lying(vornSpatialRelIntersects, square(0, 2))), (Oids{1}));
 
   EXPECT_EQ(idsOf(select(joined, {}, vornSelectionOptionFirst)).size(), 1u);
   const auto none = select(joined, {}, vornSelectionOptionNone);
-  EXPECT_EQ(idsOf(none), Ids{});
-  EXPECT_EQ(found(none), Ids{});
+  EXPECT_EQ(idsOf(none), Oids{});
+  EXPECT_EQ(found(none), Oids{});
 
   // An inner join lacks the rows without a species, although they can be selected by id.
   const int64_t ids[] = {2, 3};
   check(none->AddList(2, ids));
   EXPECT_EQ(ask(*none, &ISelectionSet::get_Count), 2);
-  EXPECT_EQ(found(none), (Ids{2}));
+  EXPECT_EQ(found(none), (Oids{2}));
   check(none->RemoveList(1, ids));
-  EXPECT_EQ(idsOf(none), (Ids{3}));
+  EXPECT_EQ(idsOf(none), (Oids{3}));
 }
 
 TEST_P(JoinSelection, NarrowsAndCombines) {
   const auto beeches = select(joined, where(u"Species.Family = 'Beech'")), tall = select(joined, where(u"Height > 15"));
-  EXPECT_EQ(idsOf(tall), (Ids{2, 4}));
+  EXPECT_EQ(idsOf(tall), (Oids{2, 4}));
   Ref<ISelectionSet> narrowed;
   check(beeches->Select(where(u"Height > 15").get(), vornSelectionTypeIDs, vornSelectionOptionAll, nullptr,
                         narrowed.out()));
-  EXPECT_EQ(idsOf(narrowed), (Ids{4}));
+  EXPECT_EQ(idsOf(narrowed), (Oids{4}));
   EXPECT_EQ(ask(*narrowed, &ISelectionSet::get_Target), joined);
 
   const auto combine = [&](const Ref<ISelectionSet>& other) {
@@ -64,7 +64,7 @@ TEST_P(JoinSelection, NarrowsAndCombines) {
     EXPECT_EQ(beeches->Combine(other.get(), vornSetUnion, both.out()), S_OK) << lastError();
     return both;
   };
-  EXPECT_EQ(found(combine(tall)), (Ids{1, 2, 4}));
+  EXPECT_EQ(found(combine(tall)), (Oids{1, 2, 4}));
   EXPECT_EQ(ask(*combine(tall), &ISelectionSet::get_Target), joined);
   EXPECT_EQ(ask(*combine(select(trees, where(u"Height = 30"))), &ISelectionSet::get_Target), trees);
 }
@@ -81,16 +81,16 @@ TEST_P(JoinSelection, SortedRowsSkipThoseDeletedMeanwhile) {
   const auto rows = ask(*sort, &ITableSort::get_Rows);
   EXPECT_TRUE(next(rows));
   check(getRow(trees, second)->Delete());
-  EXPECT_EQ(oidsOf(rows), Ids{third});
+  EXPECT_EQ(oidsOf(rows), Oids{third});
 }
 
 TEST_P(JoinSelection, OfAMillionRowsIsSortedAndPaged) {
-  Ids ids(1'000'001);
+  Oids ids(1'000'001);
   std::iota(ids.begin(), ids.end(), 1);
   const auto all = select(joined, {}, vornSelectionOptionNone);
   check(all->AddList(std::ssize(ids), ids.data()));
-  EXPECT_EQ(found(all, ordered(u"", u"ORDER BY Trees.Height DESC")), (Ids{4, 2, 1}));
-  EXPECT_EQ(found(all, ordered(u"", u"", 1, 1)), Ids{2});
+  EXPECT_EQ(found(all, ordered(u"", u"ORDER BY Trees.Height DESC")), (Oids{4, 2, 1}));
+  EXPECT_EQ(found(all, ordered(u"", u"", 1, 1)), Oids{2});
 }
 
 TEST_P(JoinSelection, KeepsOnlyIdsOfManyRows) {
@@ -109,7 +109,7 @@ TEST_P(JoinSelection, OfANestedJoinHoldsTheInnermostSourceRows) {
   addRows(owners, {u"old", u"b"});
   const auto nested = openJoin(relate(owners, joined, u"Code", u"Trees.Note"), {.isLeftOuter = true});
   const auto owned = select(nested, where(u"Owners.Code IS NOT NULL"));
-  EXPECT_EQ(found(owned), (Ids{1, 4}));
+  EXPECT_EQ(found(owned), (Oids{1, 4}));
   const auto ofTrees =
       ask(*query<IRelQueryTableSelectionSet>(owned), &IRelQueryTableSelectionSet::get_SourceSelectionSet);
   EXPECT_EQ(ask(*ofTrees, &ISelectionSet::get_Target), trees);
@@ -127,7 +127,7 @@ TEST_P(JoinSelection, BelongsToTheSourceOfItsTable) {
   EXPECT_EQ(selection->Init(table.get(), select(species).get()), E_FAIL);
   EXPECT_EQ(set->get_Count(&count), E_FAIL);
   EXPECT_EQ(selection->Init(table.get(), select(trees).get()), S_OK);
-  EXPECT_EQ(found(set), (Ids{1, 2, 4}));
+  EXPECT_EQ(found(set), (Oids{1, 2, 4}));
   EXPECT_EQ(query<ISelectionSet2>(set)->Update(nullptr, VARIANT_TRUE, cursor.out()), E_NOTIMPL);
 }
 

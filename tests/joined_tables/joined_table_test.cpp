@@ -178,7 +178,7 @@ TEST_P(JoinedTable, AppliesEveryPartOfAFilter) {
   };
   const struct {
     Ref<IQueryFilter> filter;
-    Ids found;
+    Oids found;
   } cases[] = {
       {where(u"Species.Family = 'Beech'"), {1, 4}},
       {where(u"Family IS NULL AND Height > 15"), {2, 3, 5}},
@@ -200,8 +200,8 @@ TEST_P(JoinedTable, AppliesEveryPartOfAFilter) {
     EXPECT_EQ(oidsOf(search(joined, filter)), found);
     EXPECT_EQ(count(joined, filter), std::ssize(found));
     if (i + 1 == std::size(cases)) continue;  // the limit applies to the filtered rows
-    const auto foundAmong = [&](const Ids& ids) {
-      Ids both;
+    const auto foundAmong = [&](const Oids& ids) {
+      Oids both;
       std::ranges::set_intersection(found, ids, std::back_inserter(both));
       return both;
     };
@@ -209,9 +209,9 @@ TEST_P(JoinedTable, AppliesEveryPartOfAFilter) {
     EXPECT_EQ(count(few, filter), std::ssize(foundAmong({2, 4, 5})));
     EXPECT_EQ(oidsOf(search(near, filter)), foundAmong({1, 2, 3}));
   }
-  EXPECT_EQ(oidsOf(search(near, std::end(cases)[-1].filter)), (Ids{2, 1}));
+  EXPECT_EQ(oidsOf(search(near, std::end(cases)[-1].filter)), (Oids{2, 1}));
   const auto withoutShape = joinTrees({.isLeftOuter = true, .sourceFilter = where(u"", u"OBJECTID, Height")});
-  EXPECT_EQ(oidsOf(search(withoutShape, lying(vornSpatialRelIntersects, area))), (Ids{2, 3, 4}));
+  EXPECT_EQ(oidsOf(search(withoutShape, lying(vornSpatialRelIntersects, area))), (Oids{2, 3, 4}));
   EXPECT_EQ(count(joined), 5);
   EXPECT_EQ(count(few), 3);
 }
@@ -306,7 +306,7 @@ TEST_F(OneFile, MayHaveNamesThatNeedQuotes) {
     EXPECT_EQ(rowsOf(search(joined, where(u"\"Old trees\".\"Höhe (m)\" > 5"))), "5,6.5,q,1,q,Beech,x");
     EXPECT_EQ(rowsOf(search(joined, where(u"[Höhe (m)] > 5", u"\"Old trees\".ID, Family"))), "5,-,-,-,-,Beech,-");
     EXPECT_EQ(textOf(valueOf(getRow(joined, 3), 4)), "b");
-    EXPECT_EQ(oidsOf(searchWithin(select(joined, where(u"Family IS NULL")))), (Ids{3}));
+    EXPECT_EQ(oidsOf(searchWithin(select(joined, where(u"Family IS NULL")))), (Oids{3}));
   }
 }
 
@@ -458,9 +458,9 @@ TEST_P(JoinedTable, HasObjectIdsEvenWithoutTheirField) {
             GetParam() == JoinPath::Database ? S_OK : error::FieldNotFound);
   EXPECT_EQ(describe(fieldsOf(joined)), "Trees.Height 3?, Species.Family 4?, ");
   EXPECT_EQ(describe(ask(*search(joined), &ICursor::get_Fields)), "Trees.Height 3?, Species.Family 4?, ");
-  EXPECT_EQ(oidsOf(search(joined)), (Ids{2, 4}));
+  EXPECT_EQ(oidsOf(search(joined)), (Oids{2, 4}));
   EXPECT_EQ(rowsOf(search(joined)), "20,null;40,Beech");
-  EXPECT_EQ(oidsOf(searchWithin(select(joined, where(u"Family IS NOT NULL")))), (Ids{4}));
+  EXPECT_EQ(oidsOf(searchWithin(select(joined, where(u"Family IS NOT NULL")))), (Oids{4}));
 }
 
 TEST_F(TwoFiles, MayHaveTheSameName) {
@@ -638,10 +638,10 @@ TEST_F(QueryTables, AreJoinedInPages) {
   const auto among = where(u"");
   check(query<IQueryFilterFIDSet>(among)->putref_FIDSet(ids.get()));
   for (const auto& filter : {where(u"Found." + toUtf16(oidFieldOf(towns)) + u" > 1"), among}) {
-    const Ids all = oidsOf(search(joined, filter));
+    const Oids all = oidsOf(search(joined, filter));
     EXPECT_EQ(all.size(), 2u);  // a row without a key has no id
     check(query<IQueryFilterDefinition3>(filter)->SetOffsetAndLimit(1, 1));
-    EXPECT_EQ(oidsOf(search(joined, filter)), Ids{all.at(1)});
+    EXPECT_EQ(oidsOf(search(joined, filter)), Oids{all.at(1)});
   }
 }
 
@@ -650,7 +650,7 @@ TEST_F(OneFile, PagesFitTogetherWhateverTheSourceIs) {
   addTrees(2500);
   const auto labels = newKeyedTable(treeFile, u"Labels");
   addRows(labels, {u"b", u"old"});
-  Ids ids(1500);
+  Oids ids(1500);
   std::iota(ids.begin(), ids.end(), 2);
   for (const auto& source :
        {trees, openJoin(relationship, {.isLeftOuter = true, .staysInMemory = true}),
@@ -665,8 +665,8 @@ TEST_F(OneFile, PagesFitTogetherWhateverTheSourceIs) {
           const auto find = [&] {
             return oidsOf(isSelected ? searchWithin(selection, filter) : search(joined, filter));
           };
-          const Ids all = find();
-          Ids paged, page;
+          const Oids all = find();
+          Oids paged, page;
           do {
             check(query<IQueryFilterDefinition3>(filter)->SetOffsetAndLimit(static_cast<int32_t>(paged.size()), 700));
             page = find();

@@ -143,8 +143,8 @@ TEST_F(JoinInMemory, LimitsTheSearchesOfBothTables) {
 }
 
 TEST_F(JoinInMemory, OrdersBySourceFieldsAndLimitsTheJoinedRows) {
-  EXPECT_EQ(oidsOf(search(speciesOfTrees(true), ordered(u"", u"ORDER BY Trees.Height DESC", 1, 3))), (Ids{4, 3, 2}));
-  EXPECT_EQ(oidsOf(search(speciesOfTrees(), ordered(u"", u"ORDER BY Trees.Height DESC", -1, 2))), (Ids{4, 2}));
+  EXPECT_EQ(oidsOf(search(speciesOfTrees(true), ordered(u"", u"ORDER BY Trees.Height DESC", 1, 3))), (Oids{4, 3, 2}));
+  EXPECT_EQ(oidsOf(search(speciesOfTrees(), ordered(u"", u"ORDER BY Trees.Height DESC", -1, 2))), (Oids{4, 2}));
 }
 
 // Otherwise each page would take longer than the one before.
@@ -153,7 +153,7 @@ TEST_F(JoinInMemory, JoinsNoRowsBeforeAPage) {
   const auto observed = observe(species);
   const Join join{relate(observed->objectClass(), trees, u"Code", u"Species"), trees,
                   query<ITable>(observed->objectClass()), true};
-  EXPECT_EQ(oidsOf(search(join, ordered(u"Trees.Height > 0", u"", 1900, 3))), (Ids{1901, 1902, 1903}));
+  EXPECT_EQ(oidsOf(search(join, ordered(u"Trees.Height > 0", u"", 1900, 3))), (Oids{1901, 1902, 1903}));
   EXPECT_EQ(observed->table().searches, std::vector<std::u16string>{u"Code = 'q'"});
 }
 
@@ -162,7 +162,7 @@ TEST_F(JoinInMemory, AppliesTheSpatialConditionWithEachKindOfClause) {
   const Ref<IGeometry> area = square(1.5, 4.5);
   struct {
     const char16_t* clause;
-    Ids outer;
+    Oids outer;
   } const cases[] = {{u"", {2, 3, 4}},
                      {u"Trees.Height > 25", {3, 4}},
                      {u"Species.Family = 'Beech'", {4}},
@@ -189,7 +189,7 @@ TEST_F(JoinInMemory, PassesADefinitionOnToTheTableOfItsField) {
   check(ask(*query<IQueryFilterDefinition>(filter), &IQueryFilterDefinition::get_FilterDefs)
             ->Add(query<IFilterDef>(definition).get()));
   const Join join{relate(leaflets, trees, u"Code", u"Species"), trees, leaflets, true};
-  EXPECT_EQ(oidsOf(search(join, filter)), (Ids{1, 4}));
+  EXPECT_EQ(oidsOf(search(join, filter)), (Oids{1, 4}));
   EXPECT_EQ(ask(*definition, &IXMLFilterDef::get_FieldName).view(), u"Leaflets.Text");
 }
 
@@ -199,7 +199,7 @@ TEST_F(JoinInMemory, AppliesTheSourceFilterWhole) {
   struct {
     const char* name;
     Ref<IQueryFilter> sourceFilter, filter;
-    Ids found;
+    Oids found;
   } const cases[] = {
       {"clauses", where(u"Note = 'old' OR Note = 'b'"), where(u"Species.Note = 'x' AND Trees.Height > 15"), {4}},
       {"id sets", among({1, 2, 3}), among({2, 3, 4}), {2, 3}},
@@ -320,7 +320,7 @@ TEST_F(JoinInMemory, RestrictsTheSourceToIdsOrToASelection) {
   elementsOf<int32_t>(ids)[0] = 2;
   elementsOf<int32_t>(ids)[1] = 5;
   EXPECT_EQ(byIds->put_SourceIDs(&ids), S_OK);
-  EXPECT_EQ(oidsOf(query<ICursor>(byIds)), (Ids{2, 5}));
+  EXPECT_EQ(oidsOf(query<ICursor>(byIds)), (Oids{2, 5}));
   const Variant text(u"2");
   EXPECT_EQ(byIds->put_SourceIDs(&text), E_INVALIDARG);
 
@@ -328,7 +328,7 @@ TEST_F(JoinInMemory, RestrictsTheSourceToIdsOrToASelection) {
   const auto selected = newJoinCursor(speciesOfTrees());
   EXPECT_EQ(selected->PrepareFilter(where(u"Species.Family = 'Beech'").get()), S_OK);
   EXPECT_EQ(selected->putref_SourceSelectionSet(selection.get()), S_OK);
-  EXPECT_EQ(oidsOf(query<ICursor>(selected)), (Ids{4}));
+  EXPECT_EQ(oidsOf(query<ICursor>(selected)), (Oids{4}));
 }
 
 TEST_F(JoinInMemory, ARowOrCursorInUseRefusesABadSetUp) {

@@ -90,7 +90,7 @@ TEST(JoinScenario, QueriesAndJoinsATree) {
               u"Trees INNER JOIN Species ON Trees.Species = Species.Code");
     const auto owned = openJoin(relate(owners, known, u"OBJECTID", u"Trees.Owner"), {.isLeftOuter = true});
     EXPECT_EQ(pathOf(owned), JoinPath::Pairs);
-    EXPECT_EQ(oidsOf(search(owned, beechesWithoutCity())), (Ids{3, 4}));
+    EXPECT_EQ(oidsOf(search(owned, beechesWithoutCity())), (Oids{3, 4}));
 
     Ref<ISelectionSet> both;
     check(select(owned, beechesWithoutCity())
@@ -127,7 +127,7 @@ TEST(JoinScenario, QueriesAndJoinsATree) {
   const auto forest = ask(*query<IDataset>(known), &IDataset::get_Workspace);
   EXPECT_EQ(query<IRelQueryTableManage>(owned)->ReplaceTables(forest.get(), copy.get(), nullptr), S_OK) << lastError();
   EXPECT_EQ(pathOf(known), JoinPath::Database);
-  EXPECT_EQ(oidsOf(search(owned, beechesWithoutCity())), (Ids{3}));
+  EXPECT_EQ(oidsOf(search(owned, beechesWithoutCity())), (Oids{3}));
 
   const auto counted = create<IQueryTableName>(CLSID_QueryTableName);
   check(query<IDatasetName>(counted)->put_Name(BString(u"Counted")));

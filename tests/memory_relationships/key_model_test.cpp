@@ -170,13 +170,13 @@ class RelationKeyModel : public testing::TestWithParam<std::tuple<ClassKind, Key
     sources.resize(sources.size() - random() % 50);
 
     IdPairs expected;
-    Ids sourceOrder, sourcesWithPairs;
+    Oids sourceOrder, sourcesWithPairs;
     std::set<int64_t> reached;
     const auto sourceIds = create<IFIDSet>(CLSID_FIDSet);
     for (const auto& source : sources) {
       const int64_t id = oidOf(source);
       check(sourceIds->Add(id));
-      Ids related;
+      Oids related;
       for (const auto& pair : std::ranges::equal_range(joined, id, {}, &IdPairs::value_type::first)) {
         expected.push_back(pair);
         sourceOrder.push_back(id);
@@ -191,7 +191,7 @@ class RelationKeyModel : public testing::TestWithParam<std::tuple<ClassKind, Key
 
     const auto sourcesOf = [](const IdPairs& pairs) {
       const auto ids = std::views::keys(pairs);
-      return Ids(ids.begin(), ids.end());
+      return Oids(ids.begin(), ids.end());
     };
     for (const auto& enumerator :
          {enumerate(relationship, sources), enumerateInBatches(relationship, sources, originKey)}) {
@@ -203,7 +203,7 @@ class RelationKeyModel : public testing::TestWithParam<std::tuple<ClassKind, Key
     EXPECT_EQ(sourcesOf(firsts), sourcesWithPairs);
     EXPECT_TRUE(std::ranges::includes(joined, sorted(firsts)));
 
-    const Ids reachedIds(reached.begin(), reached.end());
+    const Oids reachedIds(reached.begin(), reached.end());
     EXPECT_EQ(relatedIds(relationship, sources), reachedIds);
     Ref<ICursor> byIds;
     ASSERT_EQ(query<IRelationshipClassObjectIds>(relationship)

@@ -37,8 +37,8 @@ int64_t lookUp(const Ref<IRelationshipMap>& map, int64_t source) {
     related = oidOf(row);
   return related;
 }
-Ids lookUpAll(const Ref<IRelationshipMap>& map, int64_t lastSource = 5) {
-  Ids related;
+Oids lookUpAll(const Ref<IRelationshipMap>& map, int64_t lastSource = 5) {
+  Oids related;
   for (int64_t id = 1; id <= lastSource; ++id) related.push_back(lookUp(map, id));
   return related;
 }
@@ -58,12 +58,12 @@ TEST_F(RelationshipMaps, MapEachSourceToItsFirstRelatedRow) {
   check(workspace->ExecuteSQL(BString(u"INSERT INTO Parks (OBJECTID, Code) VALUES (5000000000, 'A')")));
   for (const MakeMap make : kMaps) {
     const auto map = filled(make, relationship);
-    EXPECT_EQ(lookUpAll(map, 6), (Ids{1, 2, -1, -1, 1, -1}));
+    EXPECT_EQ(lookUpAll(map, 6), (Oids{1, 2, -1, -1, 1, -1}));
     EXPECT_EQ(lookUp(map, 5'000'000'000), 5);
     EXPECT_EQ(guard([&] { lookUp(map, -1); }), E_FAIL);
-    EXPECT_EQ(lookUpAll(filled(make, relationship, false)), (Ids{1, 2, 1, -1, 5'000'000'000}));
+    EXPECT_EQ(lookUpAll(filled(make, relationship, false)), (Oids{1, 2, 1, -1, 5'000'000'000}));
     EXPECT_EQ(lookUpAll(filled(make, relationship, true, ordered(u"Code <> 'b'", u"ORDER BY OBJECTID DESC"))),
-              (Ids{3, -1, -1, -1, 3}));
+              (Oids{3, -1, -1, -1, 3}));
   }
 }
 
@@ -104,12 +104,12 @@ TEST_F(RelationshipMaps, ReportedWritesAndUndoReadOnlyTheirRows) {
   check(getRow(trees, 5)->Store());
   check(trees->DeleteSearchedRows(where(u"OBJECTID = 1").get()));
   check(edit->StopEditOperation());
-  EXPECT_EQ(lookUpAll(map, 6), (Ids{3, 2, -1, 4, 3, 5}));
+  EXPECT_EQ(lookUpAll(map, 6), (Oids{3, 2, -1, 4, 3, 5}));
   check(edit->UndoEditOperation());
-  EXPECT_EQ(lookUpAll(map, 6), (Ids{1, 2, -1, -1, 1, -1}));
+  EXPECT_EQ(lookUpAll(map, 6), (Oids{1, 2, -1, -1, 1, -1}));
   EXPECT_EQ(heldRow(map, 2), untouched);
   check(edit->RedoEditOperation());
-  EXPECT_EQ(lookUpAll(map, 6), (Ids{3, 2, -1, 4, 3, 5}));
+  EXPECT_EQ(lookUpAll(map, 6), (Oids{3, 2, -1, 4, 3, 5}));
   EXPECT_EQ(heldRow(map, 2), untouched);
   check(edit->StopEditing(VARIANT_FALSE));
 }
@@ -119,7 +119,7 @@ TEST_F(RelationshipMaps, FollowTheKeysThatADeletionClears) {
   check(trees->UpdateSearchedRows(where(u"OBJECTID = 4").get(), newBuffer(trees, {{}, {}, u"c"}).get()));
   check(getRow(parks, 2)->Delete());
   addRows(parks, {u"b"});
-  EXPECT_EQ(lookUpAll(map, 6), (Ids{1, -1, -1, 4, 1, -1}));
+  EXPECT_EQ(lookUpAll(map, 6), (Oids{1, -1, -1, 4, 1, -1}));
 }
 
 TEST_F(RelationshipMaps, FollowAViewWhenItsTableIsWritten) {
@@ -145,13 +145,13 @@ TEST_F(RelationshipMaps, CachedRowHasTheStoredValues) {
 
 TEST_F(RelationshipMaps, AreCurrentForAListenerThatIsNotifiedFirst) {
   Ref<IRelationshipMap> map;
-  Ids seen;
+  Oids seen;
   {
     const RowListener listener(trees, [&](char, IObject&) { seen.push_back(lookUp(map, 1)); });
     map = filled(newRandomRelationshipMap, relationship);
     check(trees->DeleteSearchedRows(where(u"Code = 'a'").get()));
   }
-  EXPECT_EQ(seen, (Ids{-1, -1}));
+  EXPECT_EQ(seen, (Oids{-1, -1}));
 
   // The events that arrived after those lookups must not hide a later write that sends none.
   check(trees->UpdateSearchedRows(where(u"OBJECTID = 4").get(), newBuffer(trees, {{}, {}, u"a"}).get()));
@@ -170,7 +170,7 @@ TEST_F(RelationshipMaps, FailedReadIsReportedAndRepeated) {
         table->failCall(failingCall);
         check(getRow(trees, 1)->Store());
         EXPECT_EQ(guard([&] { lookUp(map, 1); }), WrappedTable::kFailure);
-        EXPECT_EQ(lookUpAll(map), (Ids{1, 2, -1, -1, 1}));
+        EXPECT_EQ(lookUpAll(map), (Oids{1, 2, -1, -1, 1}));
       }
     }
   }
@@ -211,7 +211,7 @@ TEST(RelationshipMapsAcrossProcesses, NoticeACommit) {
   addRows(trees, {u"a"});
   const auto idle = filled(newCachedRelationshipMap, relate(parks, trees));
   EXPECT_EQ(other.ask(0), S_OK);
-  EXPECT_EQ(lookUpAll(idle, 2), (Ids{-1, 1}));
+  EXPECT_EQ(lookUpAll(idle, 2), (Oids{-1, 1}));
 
   // A join looks rows up while its cursor is open, which is inside a read transaction.
   check(workspace->ExecuteSQL(BString(u"UPDATE Trees SET Code = 'a'")));
@@ -315,7 +315,7 @@ class RelationshipMapModel : public RelationshipMaps, public testing::WithParamI
         firstOfKey.emplace(view(key.bstrVal), oidOf(row));
     const Rows sources = rowsOf(watched.source);
     for (const auto& row : sources) highestId = std::max(highestId, oidOf(row));
-    Ids expected(highestId, -1);
+    Oids expected(highestId, -1);
     for (const auto& row : sources)
       if (const Variant key = valueOf(row, watched.sourceKey); !key.isNull())
         if (const auto first = firstOfKey.find(std::u16string(view(key.bstrVal))); first != firstOfKey.end())

@@ -64,7 +64,7 @@ TEST_F(MemoryRelationship, InitStoresEverythingOrNothing) {
   settings.originKey = u"Note";
   settings.destinationKey = u"Code = Code OR Code";
   EXPECT_EQ(init(made, settings), E_FAIL);
-  EXPECT_EQ(relatedIds(made, getRow(parks, 1)), (Ids{1, 3}));
+  EXPECT_EQ(relatedIds(made, getRow(parks, 1)), (Oids{1, 3}));
 }
 
 TEST_F(MemoryRelationship, RefusesObjectsThatItCannotFollow) {
@@ -77,8 +77,8 @@ TEST_F(MemoryRelationship, RefusesObjectsThatItCannotFollow) {
   for (const auto& second : {getRow(ponds, 1), getRow(trees, 2)})
     EXPECT_EQ(relationship->GetObjectsRelatedToObjectSet(setOf({getRow(parks, 1), second}).get(), related.out()),
               E_FAIL);
-  EXPECT_EQ(relatedIds(relationship, Rows{withoutKey, getRow(parks, 2)}), Ids{2});
-  EXPECT_EQ(relatedIds(relationship, Rows{}), Ids());
+  EXPECT_EQ(relatedIds(relationship, Rows{withoutKey, getRow(parks, 2)}), Oids{2});
+  EXPECT_EQ(relatedIds(relationship, Rows{}), Oids());
 }
 
 TEST_F(MemoryRelationship, ClassRelatedToItselfIsFollowedForward) {
@@ -86,8 +86,8 @@ TEST_F(MemoryRelationship, ClassRelatedToItselfIsFollowedForward) {
   setValue(park, kNote, u"b");
   check(park->Store());
   const auto annexes = relate(parks, parks, u"Code", u"Note");
-  EXPECT_EQ(relatedIds(annexes, getRow(parks, 2)), Ids{4});
-  EXPECT_EQ(relatedIds(annexes, park), Ids());
+  EXPECT_EQ(relatedIds(annexes, getRow(parks, 2)), Oids{4});
+  EXPECT_EQ(relatedIds(annexes, park), Oids());
 }
 
 TEST_F(MemoryRelationship, KeysAreFoundByNameAfterAFieldIsDeleted) {
@@ -97,7 +97,7 @@ TEST_F(MemoryRelationship, KeysAreFoundByNameAfterAFieldIsDeleted) {
     check(table->DeleteField(fieldOf(table, u"Note").get()));
   }
   for (const auto& park : {getRow(parks, 1), readBefore}) {
-    EXPECT_EQ(relatedIds(relationship, park), (Ids{1, 3}));
+    EXPECT_EQ(relatedIds(relationship, park), (Oids{1, 3}));
     EXPECT_EQ(idPairsOf(enumerate(relationship, {park})), (IdPairs{{1, 1}, {1, 3}}));
   }
   check(trees->DeleteField(fieldOf(trees, u"Code").get()));
@@ -112,7 +112,7 @@ TEST_F(MemoryRelationship, KeyFieldMayNeedQuotes) {
   check(workspace->ExecuteSQL(BString(u"INSERT INTO Odd VALUES (7, 'b', 'b'), (8, 'z', 'z')")));
   for (const char16_t* key : {u"1 OR \"x", u" a, b"}) {
     const auto odd = relate(parks, openTable(workspace, u"Odd"), u"Code", key);
-    EXPECT_EQ(relatedIds(odd, getRow(parks, 2)), Ids{7});
+    EXPECT_EQ(relatedIds(odd, getRow(parks, 2)), Oids{7});
     EXPECT_EQ(idPairsOf(enumerate(odd, {getRow(parks, 2)}, where(u"", u"id"))), (IdPairs{{2, 7}}));
   }
 }
@@ -203,7 +203,7 @@ TEST_F(MemoryRelationship, SavedNameOpensTheSameClassOrAnEqualOne) {
   }
   const auto reopened = query<IRelationshipClass>(ask(*name, &IName::Open));
   ASSERT_TRUE(reopened);
-  EXPECT_EQ(relatedIds(reopened, getRow(parks, 2)), Ids{1});
+  EXPECT_EQ(relatedIds(reopened, getRow(parks, 2)), Oids{1});
   EXPECT_EQ(ask(*reopened, &IRelationshipClass::get_Cardinality), vornRelCardinalityOneToOne);
   EXPECT_EQ(ask(*reopened, &IRelationshipClass::get_BackwardPathLabel).view(), u"back");
 }

@@ -42,7 +42,7 @@ TEST_F(RowPairs, FilterRestrictsTheRelatedRowsAndOnlyGainsTheKeyField) {
   check(filter->put_SubFields(BString(u"OBJECTID")));
   EXPECT_EQ(idPairsOf(enumerate(relationship, {getRow(parks, 1)}, filter)), (IdPairs{{1, 3}}));
   EXPECT_TRUE(ask(*filter, &IQueryFilter::get_SubFields).view().ends_with(u"Code"));
-  EXPECT_EQ(oidsOf(search(trees, filter)), Ids()) << "it keeps its FID set";
+  EXPECT_EQ(oidsOf(search(trees, filter)), Oids()) << "it keeps its FID set";
 
   Ref<IRelClassEnumRowPairs> pairs;
   EXPECT_TRUE(failed(relationship->EnumRelatedPairsEx(setOf(rowsOf(parks)).get(), where(u"1) OR (1").get(),
@@ -115,7 +115,7 @@ TEST_F(RowPairs, OtherSourcesAreMatchedAgainstTheRowsAlreadyFetched) {
 
   Ref<ISet> related;
   EXPECT_EQ(impl->GetRelatedRows(getRow(parks, 5).get(), related.out()), S_OK);
-  EXPECT_EQ(sortedIds(related), (Ids{1, 3}));
+  EXPECT_EQ(sortedIds(related), (Oids{1, 3}));
   EXPECT_EQ(impl->GetRelatedRows(getRow(parks, 2).get(), related.out()), S_FALSE);
 }
 
@@ -154,7 +154,7 @@ TEST_F(RowPairs, NumberOfSearches) {
   EXPECT_EQ(searches(), 1u);
 
   const Rows withoutKey{getRow(parks, 3)};
-  EXPECT_EQ(relatedIds(counted, withoutKey[0]), Ids());
+  EXPECT_EQ(relatedIds(counted, withoutKey[0]), Oids());
   EXPECT_EQ(idPairsOf(enumerate(counted, withoutKey)), IdPairs());
   EXPECT_EQ(searches(), 0u);
 }

@@ -15,7 +15,6 @@ namespace vorn {
 namespace {
 
 using namespace stored;
-using Ids = std::vector<int64_t>;
 
 Ref<IVariantArray> arrayOf(const std::vector<Variant>& values) {
   const auto array = create<IVariantArray>(CLSID_VariantArray);
@@ -46,7 +45,7 @@ class CursorsTest : public testing::Test {
     return setup->Setup(table.get(), keys.get(), BString(field), flag(quote), VARIANT_TRUE, BString(u"Number"),
                         BString(clause));
   }
-  Ids found(const Ref<IUnknown>& keys, const char16_t* field, bool quote, const char16_t* clause = u"") {
+  Oids found(const Ref<IUnknown>& keys, const char16_t* field, bool quote, const char16_t* clause = u"") {
     EXPECT_EQ(setUp(keys, field, quote, clause), S_OK) << lastError();
     return oidsOf(cursor);
   }
@@ -62,17 +61,17 @@ class CursorsTest : public testing::Test {
 TEST_F(CursorsTest, FindTheRowsOfALongListOfKeys) {
   std::vector<Variant> many{Variant::null(), Variant()};
   for (int32_t i = 250; i > 0; --i) many.insert(many.end(), {i, static_cast<double>(i)});
-  Ids all = found(arrayOf(many), u"Number", false);
+  Oids all = found(arrayOf(many), u"Number", false);
   std::ranges::sort(all);
-  Ids expected(250);
+  Oids expected(250);
   std::iota(expected.begin(), expected.end(), 1);
   EXPECT_EQ(all, expected);
   EXPECT_FALSE(next(cursor)) << "the cursor stays at its end";
 
-  EXPECT_EQ(found(texts({u"O'Hara", u"", u"nobody"}), u"Name", true), Ids{7});
-  EXPECT_EQ(found(arrayOf({Variant::ofDate(45005)}), u"Day", true), Ids{5});
-  EXPECT_EQ(found(texts({u"ten"}), u"Name", true, u"Number = 10 OR Number = 11"), Ids{10});
-  EXPECT_EQ(found(texts({}), u"Name", true), Ids{});
+  EXPECT_EQ(found(texts({u"O'Hara", u"", u"nobody"}), u"Name", true), Oids{7});
+  EXPECT_EQ(found(arrayOf({Variant::ofDate(45005)}), u"Day", true), Oids{5});
+  EXPECT_EQ(found(texts({u"ten"}), u"Name", true, u"Number = 10 OR Number = 11"), Oids{10});
+  EXPECT_EQ(found(texts({}), u"Name", true), Oids{});
 }
 
 TEST_F(CursorsTest, ALimitHoldsForAllKeysTogether) {
@@ -83,13 +82,13 @@ TEST_F(CursorsTest, ALimitHoldsForAllKeysTogether) {
                                    ordered(u"", u"ORDER BY Number DESC", 1, 3).get()),
             S_OK)
       << lastError();
-  EXPECT_EQ(oidsOf(query<ICursor>(setup)), (Ids{249, 248, 247}));
+  EXPECT_EQ(oidsOf(query<ICursor>(setup)), (Oids{249, 248, 247}));
 }
 
 TEST_F(CursorsTest, RefuseKeysThatWouldBeSql) {
   for (const char16_t* key : {u"ABC", u"1) OR (1=1", u"1, 2", u"0x10", u" 1", u"--1"})
     EXPECT_EQ(setUp(texts({key}), u"Number", false), E_INVALIDARG);
-  EXPECT_EQ(found(texts({u"12", u"-7", u"1.3e1"}), u"Number", false), (Ids{12, 13}));
+  EXPECT_EQ(found(texts({u"12", u"-7", u"1.3e1"}), u"Number", false), (Oids{12, 13}));
   EXPECT_EQ(setUp(texts({u"1"}), u"1=1 OR Number", false), E_INVALIDARG);
   EXPECT_EQ(setUp(create<IUnknown>(CLSID_Field), u"Number", false), E_INVALIDARG);
   Ref<IRow> row;
@@ -250,7 +249,7 @@ TEST_F(ObjectCursorTest, UpdatesAndDeletesTheCurrentRow) {
   EXPECT_EQ(cursor->DeleteRow(), S_OK) << lastError();
   EXPECT_EQ(cursor->DeleteRow(), error::FeatureDeleted);
   EXPECT_FALSE(next(cursor));
-  EXPECT_EQ(oidsOf(search(table)), (Ids{1, 3}));
+  EXPECT_EQ(oidsOf(search(table)), (Oids{1, 3}));
   EXPECT_EQ(cursor->InsertRow(newBuffer(table, {}).get(), nullptr), error::CursorOperationNotSupported);
 
   const auto state = query<ICursorImpl>(cursor);

@@ -9,8 +9,6 @@
 namespace vorn::stored {
 namespace {
 
-using Ids = std::vector<int64_t>;
-
 class RowChangesTest : public testing::Test {
  protected:
   void SetUp() override {
@@ -26,11 +24,11 @@ class RowChangesTest : public testing::Test {
     edits();
     ASSERT_EQ(session->StopEditOperation(), S_OK);
   }
-  void expectUndo(const Ref<ITable>& table, const Ids& removed, const Ids& restored) {
+  void expectUndo(const Ref<ITable>& table, const Oids& removed, const Oids& restored) {
     ASSERT_EQ(session->UndoEditOperation(), S_OK);
     const auto info = query<ILastUndoRedoInfo>(table);
     EXPECT_TRUE(ask(*info, &ILastUndoRedoInfo::get_HasInfo));
-    Ids first(ask(*info, &ILastUndoRedoInfo::get_FirstIDCount)),
+    Oids first(ask(*info, &ILastUndoRedoInfo::get_FirstIDCount)),
         second(ask(*info, &ILastUndoRedoInfo::get_SecondIDCount));
     EXPECT_EQ(info->GetFirstIDs(std::ssize(first), first.data()), S_OK);
     EXPECT_EQ(info->GetSecondIDs(std::ssize(second), second.data()), S_OK);
@@ -107,7 +105,7 @@ class DeletionListener final : public Implements<DeletionListener, IObjectClassE
     return S_OK;
   }
 
-  std::vector<Ids> batches;
+  std::vector<Oids> batches;
   std::u16string names;
   int otherEvents = 0;
   uint32_t mostReferences = 0;  // to the table; each row object holds one
@@ -126,7 +124,7 @@ TEST_F(RowChangesTest, AListenerThatAcceptsIdsReceivesNoRowObjects) {
   EXPECT_EQ(things->DeleteSearchedRows(where(u"ID > 3").get()), S_OK);
   EXPECT_EQ(things->DeleteSearchedRows(where(u"ID > 3").get()), S_OK);
   EXPECT_NE(things->DeleteSearchedRows(where(u"ID < 3 OR abs(-9223372036854775807 - 1)").get()), S_OK);
-  EXPECT_EQ(byId->batches, (std::vector<Ids>{{2}, {4, 5}}));
+  EXPECT_EQ(byId->batches, (std::vector<Oids>{{2}, {4, 5}}));
   EXPECT_EQ(byId->names, u"");
   EXPECT_EQ(byId->otherEvents, 0);
   EXPECT_EQ(byObject->names, u"bde");
@@ -137,7 +135,7 @@ TEST_F(RowChangesTest, AListenerThatAcceptsIdsReceivesNoRowObjects) {
 TEST_F(RowChangesTest, ABulkDeletionReportsExactlyTheRowsThatItDeleted) {
   sql(u"INSERT INTO Things (Name) WITH RECURSIVE n(i) AS (SELECT 1 UNION SELECT i + 1 FROM n WHERE i < 96) "
       u"SELECT 'x' FROM n");
-  Ids expected = oidsOf(search(things));
+  Oids expected = oidsOf(search(things));
   const auto listener = make<DeletionListener, DeletionListener>(things, true);
   ASSERT_EQ(things->DeleteSearchedRows(where(u"(random() & 1) = (ID & 1)").get()), S_OK) << lastError();
   ASSERT_EQ(listener->batches.size(), 1);

@@ -59,14 +59,14 @@ struct Events {
 
 // --- Every way of deleting -------------------------------------------------------------------------
 
-Ref<ISet> setInOrder(const Ref<ITable>& table, const Ids& ids) {
+Ref<ISet> setInOrder(const Ref<ITable>& table, const Oids& ids) {
   std::vector<Ref<IRow>> rows;
   for (const int64_t id : ids) rows.push_back(getRow(table, id));
   return setOf(rows);
 }
 // For the ways that delete one row at a time. Skips the rows that an earlier deletion cascaded to.
 template <class Delete>
-void deleteEach(const Ref<ITable>& table, const Ids& ids, Delete&& remove) {
+void deleteEach(const Ref<ITable>& table, const Oids& ids, Delete&& remove) {
   for (const int64_t id : ids)
     if (count(table, among({id}))) check(remove(getRow(table, id)));
 }
@@ -76,7 +76,7 @@ void deleteByCursor(const Ref<I>& source, Open open, const Ref<IQueryFilter>& fi
   check((*source.*open)(filter.get(), VARIANT_TRUE, cursor.out()));
   while (next(cursor)) check(cursor->DeleteRow());
 }
-Ref<ISelectionSet> select(const Ref<ITable>& table, const Ids& ids, vornSelectionType type) {
+Ref<ISelectionSet> select(const Ref<ITable>& table, const Oids& ids, vornSelectionType type) {
   Ref<ISelectionSet> selection;
   check(table->Select(among(ids).get(), type, vornSelectionOptionAll, nullptr, selection.out()));
   return selection;
@@ -85,35 +85,38 @@ Ref<ISelectionSet> select(const Ref<ITable>& table, const Ids& ids, vornSelectio
 using Table = const Ref<ITable>&;
 const struct Way {
   const char* name;
-  void (*remove)(Table, const Ids&);
+  void (*remove)(Table, const Oids&);
   bool isOneCall = false;
   bool isSilent = false;  // fires no deletion events for the given rows
   bool takesAll = false;
 } kWays[] = {
-    {"DeleteSet", [](Table t, const Ids& ids) { check(query<ITableWrite>(t)->DeleteSet(setInOrder(t, ids).get())); },
+    {"DeleteSet", [](Table t, const Oids& ids) { check(query<ITableWrite>(t)->DeleteSet(setInOrder(t, ids).get())); },
      true},
     {"DeleteRowSet",
-     [](Table t, const Ids& ids) { check(query<IRowEdit>(getRow(t, ids[0]))->DeleteRowSet(setInOrder(t, ids).get())); },
+     [](Table t, const Oids& ids) {
+       check(query<IRowEdit>(getRow(t, ids[0]))->DeleteRowSet(setInOrder(t, ids).get()));
+     },
      true},
-    {"DeleteSearchedRows", [](Table t, const Ids& ids) { check(t->DeleteSearchedRows(among(ids).get())); }, true},
-    {"DeleteAllRows", [](Table t, const Ids&) { check(query<ITableWrite2>(t)->DeleteAllRows()); }, true, false, true},
-    {"Delete", [](Table t, const Ids& ids) { deleteEach(t, ids, [](const Ref<IRow>& row) { return row->Delete(); }); }},
+    {"DeleteSearchedRows", [](Table t, const Oids& ids) { check(t->DeleteSearchedRows(among(ids).get())); }, true},
+    {"DeleteAllRows", [](Table t, const Oids&) { check(query<ITableWrite2>(t)->DeleteAllRows()); }, true, false, true},
+    {"Delete",
+     [](Table t, const Oids& ids) { deleteEach(t, ids, [](const Ref<IRow>& row) { return row->Delete(); }); }},
     {"DeleteFromTable",
-     [](Table t, const Ids& ids) {
+     [](Table t, const Oids& ids) {
        deleteEach(t, ids, [](const Ref<IRow>& row) { return query<IRowImpl>(row)->DeleteFromTable(); });
      }},
-    {"update cursor", [](Table t, const Ids& ids) { deleteByCursor(t, &ITable::Update, among(ids)); }},
+    {"update cursor", [](Table t, const Oids& ids) { deleteByCursor(t, &ITable::Update, among(ids)); }},
     {"selection's cursor",
-     [](Table t, const Ids& ids) {
+     [](Table t, const Oids& ids) {
        deleteByCursor(query<ISelectionSet2>(select(t, ids, vornSelectionTypeIDs)), &ISelectionSet2::Update, {});
      }},
     {"raw cursor",
-     [](Table t, const Ids& ids) {
+     [](Table t, const Oids& ids) {
        deleteByCursor(query<IStoredClassImpl>(t), &IStoredClassImpl::UpdateSearch, among(ids));
      },
      false, true},
     {"selection's raw cursor",
-     [](Table t, const Ids& ids) {
+     [](Table t, const Oids& ids) {
        deleteByCursor(query<ISelectionSetImpl2>(select(t, ids, vornSelectionTypeIDs)),
                       &ISelectionSetImpl2::UpdateInternal, {});
      },
@@ -178,7 +181,7 @@ class CascadeModelTest : public RelatedTest, public testing::WithParamInterface<
   }
 
   // A row is an orphan if its key had an owner before and has none now.
-  static Contents modelAfter(const Contents& before, int table, const Ids& ids) {
+  static Contents modelAfter(const Contents& before, int table, const Oids& ids) {
     Contents now = before;
     for (const int64_t id : ids) now[table].erase(id);
     const auto isOrphan = [&](const Dependency& on, const Values& row) {
@@ -220,7 +223,7 @@ TEST_P(CascadeModelTest, EveryWayOfDeletingLeavesNoOrphanAndCanBeTakenBack) {
       const bool listens = round < 9;
       refill();
       const Contents before = contents();
-      Ids ids;
+      Oids ids;
       for (const auto& [id, row] : before[root])
         if (way.takesAll || random() % 4 == 0 || (id == 8 && ids.empty())) ids.push_back(id);
       const Contents expected = modelAfter(before, root, ids);

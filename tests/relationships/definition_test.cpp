@@ -125,8 +125,8 @@ TEST_F(DefinitionTest, EachKeyIsIndexedOnceAndCannotBeDeleted) {
     EXPECT_EQ(deleteField(table, key), error::FieldError);
   EXPECT_EQ(deleteField(links_, u"Hours"), S_OK) << lastError();
   EXPECT_EQ(deleteField(trees_, u"Name"), S_OK) << lastError();  // moves the foreign key
-  EXPECT_EQ(relatedIds(parkTrees_, tree(3)), Ids{2});
-  EXPECT_EQ(relatedIds(treeCrews_, tree(1)), (Ids{1, 2}));
+  EXPECT_EQ(relatedIds(parkTrees_, tree(3)), Oids{2});
+  EXPECT_EQ(relatedIds(treeCrews_, tree(1)), (Oids{1, 2}));
 }
 
 TEST_F(DefinitionTest, ARefusedDefinitionStoresNothing) {
@@ -182,15 +182,15 @@ TEST_F(DefinitionTest, TheAttributeFieldsMaySupplyTheKeys) {
   const auto visits = newRelation(workspace_, arguments);
   EXPECT_THAT(namesOfFields(fieldsOf(query<ITable>(visits))), testing::ElementsAre(u"TreeID", u"crewname", u"ID"));
   EXPECT_EQ(visits->CreateRelationship(tree(4).get(), crew(3).get(), nullptr), S_OK) << lastError();
-  EXPECT_EQ(relatedIds(visits, crew(3)), Ids{4});
+  EXPECT_EQ(relatedIds(visits, crew(3)), Oids{4});
 }
 
 TEST_F(DefinitionTest, RenamesAreFollowedByEveryClient) {
   const auto other = otherClient();
   for (const auto& [from, to] : {std::pair{u"TreeCrews", u"Work"}, {u"Trees", u"Plants"}, {u"Work", u"WORK"}})
     ASSERT_EQ(query<IDataset>(openTable(other, from))->Rename(BString(to)), S_OK) << lastError();
-  EXPECT_EQ(relatedIds(treeCrews_, crew(2)), (Ids{1, 2}));
-  EXPECT_EQ(relatedIds(parkTrees_, park(1)), (Ids{1, 2}));
+  EXPECT_EQ(relatedIds(treeCrews_, crew(2)), (Oids{1, 2}));
+  EXPECT_EQ(relatedIds(parkTrees_, park(1)), (Oids{1, 2}));
   EXPECT_EQ(openRelation(workspace_, u"Work"), treeCrews_);
   EXPECT_FALSE(openRelation(workspace_, u"TreeCrews"));
   EXPECT_EQ(query<IDataset>(treeCrews_)->Rename(BString(u"ParkTrees")), error::TableExists);
@@ -222,7 +222,7 @@ TEST_F(DefinitionTest, EveryWayOfDeletingRemovesTheClassWithItsTableAndRules) {
     ASSERT_EQ(transactions->AbortTransaction(), S_OK);
     EXPECT_EQ(listing(), kParksOutline);
     EXPECT_EQ(openRelation(workspace_, u"TreeCrews"), treeCrews_);
-    EXPECT_EQ(relatedIds(treeCrews_, oak), (Ids{1, 2}));
+    EXPECT_EQ(relatedIds(treeCrews_, oak), (Oids{1, 2}));
   }
 }
 

@@ -81,9 +81,9 @@ class LinkedPairsTest : public testing::TestWithParam<vornFieldType> {
     for (const auto& [source, related] : expected) relatedTo[source].insert(related), relatedToAny.insert(related);
     Ref<ISet> found;
     ASSERT_EQ(links->GetObjectsRelatedToObjectSet(all.get(), found.out()), S_OK) << lastError();
-    EXPECT_EQ(sortedIds(found), Ids(relatedToAny.begin(), relatedToAny.end()));
+    EXPECT_EQ(sortedIds(found), Oids(relatedToAny.begin(), relatedToAny.end()));
     for (int64_t id = 1; id <= kObjects; id += 10)
-      EXPECT_EQ(relatedIds(links, objectAt(from, id)), Ids(relatedTo[id].begin(), relatedTo[id].end())) << id;
+      EXPECT_EQ(relatedIds(links, objectAt(from, id)), Oids(relatedTo[id].begin(), relatedTo[id].end())) << id;
   }
 
   Folder folder_;

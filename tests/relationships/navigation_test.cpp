@@ -20,8 +20,8 @@ TEST_F(NavigationTest, ASimpleRelationshipIsTheForeignKeyOfItsDestination) {
   EXPECT_EQ(ask(*made, &IRelationship::get_DestinationObject), moved);
   EXPECT_EQ(ask(*made, &IRelationship::get_RelationshipClass), parkTrees_);
   EXPECT_EQ(ask(*query<ISimpleRelationshipChanges>(made), &ISimpleRelationshipChanges::get_ChangeValue).lVal, 1);
-  EXPECT_EQ(relatedIds(parkTrees_, south), (Ids{1, 3}));
-  EXPECT_EQ(relatedIds(parkTrees_, tree(1)), Ids{2});
+  EXPECT_EQ(relatedIds(parkTrees_, south), (Oids{1, 3}));
+  EXPECT_EQ(relatedIds(parkTrees_, tree(1)), Oids{2});
   EXPECT_EQ(relationshipsOf(parkTrees_, south), (IdPairs{{2, 1}, {2, 3}}));
   EXPECT_EQ(relationshipsOf(parkTrees_, moved), (IdPairs{{2, 1}}));
   ASSERT_EQ(parkTrees_->GetRelationship(south.get(), moved.get(), found.out()), S_OK);
@@ -30,15 +30,15 @@ TEST_F(NavigationTest, ASimpleRelationshipIsTheForeignKeyOfItsDestination) {
   EXPECT_EQ(parkTrees_->DeleteRelationship(park(1).get(), moved.get()), S_FALSE);
   EXPECT_EQ(parkTrees_->DeleteRelationship(south.get(), moved.get()), S_OK) << lastError();
   EXPECT_TRUE(valueOf(moved, kParkField).isNull());
-  EXPECT_EQ(relatedIds(parkTrees_, south), Ids{3});
+  EXPECT_EQ(relatedIds(parkTrees_, south), Oids{3});
   EXPECT_EQ(count(trees_), 4);
 }
 
 TEST_F(NavigationTest, ADestinationThatIsNotStoredYetIsInserted) {
   const auto planted = query<IObject>(createRow(trees_));
-  EXPECT_EQ(relatedIds(parkTrees_, planted), Ids{});
+  EXPECT_EQ(relatedIds(parkTrees_, planted), Oids{});
   ASSERT_EQ(parkTrees_->CreateRelationship(park(3).get(), planted.get(), nullptr), S_OK) << lastError();
-  EXPECT_EQ(relatedIds(parkTrees_, park(3)), Ids{5});
+  EXPECT_EQ(relatedIds(parkTrees_, park(3)), Oids{5});
 }
 
 TEST_F(NavigationTest, AnObjectThatWasDeletedThroughAnotherCannotBeRelated) {
@@ -46,7 +46,7 @@ TEST_F(NavigationTest, AnObjectThatWasDeletedThroughAnotherCannotBeRelated) {
   ASSERT_EQ(park(1)->Delete(), S_OK) << lastError();
   EXPECT_EQ(parkTrees_->CreateRelationship(north.get(), oak.get(), nullptr), error::RowNotFound);
   ASSERT_EQ(oak->Store(), S_OK) << lastError();
-  EXPECT_EQ(relatedIds(parkTrees_, park(2)), Ids{3});
+  EXPECT_EQ(relatedIds(parkTrees_, park(2)), Oids{3});
 
   ASSERT_EQ(crew(2)->Delete(), S_OK) << lastError();
   EXPECT_EQ(treeCrews_->CreateRelationship(oak.get(), day.get(), nullptr), error::RowNotFound);
@@ -72,7 +72,7 @@ TEST_F(NavigationTest, AnAttributedRelationshipIsARowOfTheClass) {
   EXPECT_EQ(treeCrews_->GetRelationship(tree(3).get(), crew(2).get(), found.out()), S_FALSE);
 
   insert(links_, {{}, 3, u"O'Neil"});  // a second link between the same objects
-  EXPECT_EQ(relatedIds(treeCrews_, crew(1)), (Ids{1, 3}));
+  EXPECT_EQ(relatedIds(treeCrews_, crew(1)), (Oids{1, 3}));
   EXPECT_EQ(relationshipsOf(treeCrews_, crew(1)), (IdPairs{{1, 1}, {3, 1}, {3, 1}}));
   EXPECT_EQ(treeCrews_->DeleteRelationship(tree(3).get(), crew(1).get()), S_OK) << lastError();
   EXPECT_EQ(treeCrews_->DeleteRelationship(tree(3).get(), crew(1).get()), S_FALSE);
@@ -81,23 +81,23 @@ TEST_F(NavigationTest, AnAttributedRelationshipIsARowOfTheClass) {
 
 TEST_F(NavigationTest, RemovingRelationshipsDeletesNoObject) {
   EXPECT_EQ(treeCrews_->DeleteRelationshipsForObject(crew(2).get()), S_OK) << lastError();
-  EXPECT_EQ(oidsOf(search(links_)), Ids{1});
+  EXPECT_EQ(oidsOf(search(links_)), Oids{1});
   EXPECT_EQ(treeCrews_->DeleteRelationshipsForObjectSet(objectsAt(trees_, {1, 4}).get()), S_OK);
   EXPECT_EQ(count(links_), 0);
 
   EXPECT_EQ(parkTrees_->DeleteRelationshipsForObjectSet(objectsAt(trees_, {2, 4}).get()), S_OK) << lastError();
-  EXPECT_EQ(oidsOf(search(trees_, where(u"ParkID IS NULL"))), (Ids{2, 4}));
+  EXPECT_EQ(oidsOf(search(trees_, where(u"ParkID IS NULL"))), (Oids{2, 4}));
   EXPECT_EQ(parkTrees_->DeleteRelationshipsForObject(park(1).get()), S_OK) << lastError();
   EXPECT_EQ(parkTrees_->DeleteRelationshipsForObjectSet(objectsAt(parks_, {}).get()), S_OK);
-  EXPECT_EQ(oidsOf(search(trees_, where(u"ParkID IS NOT NULL"))), Ids{3});
-  EXPECT_EQ((Ids{count(parks_), count(trees_), count(crews_)}), (Ids{3, 4, 3}));
+  EXPECT_EQ(oidsOf(search(trees_, where(u"ParkID IS NOT NULL"))), Oids{3});
+  EXPECT_EQ((Oids{count(parks_), count(trees_), count(crews_)}), (Oids{3, 4, 3}));
 }
 
 TEST_F(NavigationTest, AnObjectThatStillHoldsARemovedKeyCanBeRelatedAgain) {
   const auto oak = tree(1);
   ASSERT_EQ(parkTrees_->DeleteRelationshipsForObject(park(1).get()), S_OK);
   ASSERT_EQ(parkTrees_->CreateRelationship(park(1).get(), oak.get(), nullptr), S_OK);
-  EXPECT_EQ(relatedIds(parkTrees_, park(1)), Ids{1});
+  EXPECT_EQ(relatedIds(parkTrees_, park(1)), Oids{1});
 }
 
 TEST_F(NavigationTest, StoringAnUnlinkedObjectKeepsALinkThatWasMadeSince) {
@@ -106,7 +106,7 @@ TEST_F(NavigationTest, StoringAnUnlinkedObjectKeepsALinkThatWasMadeSince) {
   ASSERT_EQ(parkTrees_->DeleteRelationship(park(1).get(), oak.get()), S_OK);
   ASSERT_EQ(parkTrees_->CreateRelationship(park(3).get(), tree(1).get(), nullptr), S_OK);
   ASSERT_EQ(oak->Store(), S_OK) << lastError();
-  EXPECT_EQ(oidsOf(search(trees_, where(u"ParkID = 3 AND Name = 'Old oak'"))), Ids{1});
+  EXPECT_EQ(oidsOf(search(trees_, where(u"ParkID = 3 AND Name = 'Old oak'"))), Oids{1});
 }
 
 TEST_F(NavigationTest, AFailedLinkLeavesNoKeyForALaterStoreToWrite) {
@@ -115,7 +115,7 @@ TEST_F(NavigationTest, AFailedLinkLeavesNoKeyForALaterStoreToWrite) {
   ASSERT_TRUE(failed(parkTrees_->CreateRelationship(park(2).get(), oak.get(), nullptr)));
   ASSERT_EQ(parkTrees_->CreateRelationship(park(3).get(), tree(1).get(), nullptr), S_OK);
   ASSERT_EQ(oak->Store(), S_OK) << lastError();
-  EXPECT_EQ(relatedIds(parkTrees_, park(3)), Ids{1});
+  EXPECT_EQ(relatedIds(parkTrees_, park(3)), Oids{1});
 }
 
 TEST_F(NavigationTest, AnObjectThatWasReadBeforeAFieldWasDeletedCanBeLinkedAndUnlinked) {
@@ -124,7 +124,7 @@ TEST_F(NavigationTest, AnObjectThatWasReadBeforeAFieldWasDeletedCanBeLinkedAndUn
   EXPECT_EQ(parkTrees_->DeleteRelationship(park(1).get(), unlinked.get()), S_OK) << lastError();
   EXPECT_TRUE(valueOf(unlinked, kParkField).isNull());
   EXPECT_EQ(parkTrees_->CreateRelationship(park(3).get(), linked.get(), nullptr), S_OK) << lastError();
-  EXPECT_EQ(relatedIds(parkTrees_, park(3)), Ids{4});
+  EXPECT_EQ(relatedIds(parkTrees_, park(3)), Oids{4});
 }
 
 TEST_F(NavigationTest, TheStoredForeignKeyDecidesWhatAnOutdatedObjectIsLinkedTo) {
@@ -134,12 +134,12 @@ TEST_F(NavigationTest, TheStoredForeignKeyDecidesWhatAnOutdatedObjectIsLinkedTo)
   EXPECT_EQ(parkTrees_->GetRelationship(park(1).get(), moved.get(), link.out()), S_FALSE);
   EXPECT_EQ(parkTrees_->GetRelationship(park(3).get(), moved.get(), link.out()), S_OK);
   EXPECT_EQ(parkTrees_->DeleteRelationship(park(1).get(), moved.get()), S_FALSE);
-  EXPECT_EQ(relatedIds(parkTrees_, park(3)), (Ids{1, 2, 4}));
+  EXPECT_EQ(relatedIds(parkTrees_, park(3)), (Oids{1, 2, 4}));
   EXPECT_EQ(parkTrees_->DeleteRelationship(park(3).get(), moved.get()), S_OK);
   EXPECT_TRUE(valueOf(moved, kParkField).isNull());
 
   EXPECT_EQ(parkTrees_->DeleteRelationshipsForObject(adopted.get()), S_OK);
-  EXPECT_EQ(relatedIds(parkTrees_, park(3)), Ids{2});
+  EXPECT_EQ(relatedIds(parkTrees_, park(3)), Oids{2});
 
   ASSERT_EQ(parkTrees_->CreateRelationship(park(2).get(), replanted.get(), link.out()), S_OK);
   EXPECT_EQ(ask(*query<ISimpleRelationshipChanges>(link), &ISimpleRelationshipChanges::get_ChangeValue).lVal, 3);
@@ -147,9 +147,9 @@ TEST_F(NavigationTest, TheStoredForeignKeyDecidesWhatAnOutdatedObjectIsLinkedTo)
 
 TEST_F(NavigationTest, AKeyThatWasNotFetchedIsReadFromTheTable) {
   const auto bare = query<IObject>(next(search(trees_, where(u"OBJECTID = 3", u"OBJECTID"), false)));
-  EXPECT_EQ(relatedIds(parkTrees_, bare), Ids{2});
+  EXPECT_EQ(relatedIds(parkTrees_, bare), Oids{2});
   EXPECT_EQ(parkTrees_->DeleteRelationshipsForObject(bare.get()), S_OK) << lastError();
-  EXPECT_EQ(relatedIds(parkTrees_, bare), Ids{});
+  EXPECT_EQ(relatedIds(parkTrees_, bare), Oids{});
 
   Ref<ISet> related;
   const auto anonymous = query<IObject>(next(search(trees_, where(u"", u"Name"), false)));
@@ -160,7 +160,7 @@ TEST_F(NavigationTest, AKeyWithoutAnObjectRelatesNothing) {
   ASSERT_EQ(runSql(workspace_, u"UPDATE Trees SET ParkID = 99 WHERE OBJECTID = 1"), S_OK);
   ASSERT_EQ(runSql(workspace_, u"UPDATE Crews SET Name = 'Gone' WHERE OBJECTID = 1"), S_OK);
   EXPECT_EQ(relationshipsOf(parkTrees_, tree(1)), IdPairs{});
-  EXPECT_EQ(relatedIds(treeCrews_, tree(1)), Ids{2});
+  EXPECT_EQ(relatedIds(treeCrews_, tree(1)), Oids{2});
   EXPECT_EQ(relationshipsOf(treeCrews_, tree(1)), (IdPairs{{1, -1}, {1, 2}}));
 }
 
@@ -170,13 +170,13 @@ TEST_F(NavigationTest, AClassThatIsRelatedToItselfIsFollowedForwards) {
   arguments.destinationClass = u"Parks";
   const auto subparks = newRelation(workspace_, arguments);
   ASSERT_EQ(subparks->CreateRelationship(park(1).get(), park(2).get(), nullptr), S_OK) << lastError();
-  EXPECT_EQ(relatedIds(subparks, park(1)), Ids{2});
-  EXPECT_EQ(relatedIds(subparks, park(2)), Ids{});
+  EXPECT_EQ(relatedIds(subparks, park(1)), Oids{2});
+  EXPECT_EQ(relatedIds(subparks, park(2)), Oids{});
   Ref<ICursor> parents;
   ASSERT_EQ(query<IRelatedRowSearch>(subparks)->SearchRelated(idSetOf({2}).get(), vornRelRoleDestination, VARIANT_FALSE,
                                                               parents.out()),
             S_OK);
-  EXPECT_EQ(oidsOf(parents), Ids{1});
+  EXPECT_EQ(oidsOf(parents), Oids{1});
 }
 
 TEST_F(NavigationTest, ObjectsOfTheWrongClassAreRefused) {
@@ -193,7 +193,7 @@ TEST_F(NavigationTest, ObjectsOfTheWrongClassAreRefused) {
   EXPECT_EQ(parkTrees_->DeleteRelationshipsForObjectSet(mixed.get()), E_FAIL);
   EXPECT_EQ(treeCrews_->GetRelationshipsForObject(nullptr, relationships.out()), E_INVALIDARG);
   EXPECT_EQ(treeCrews_->EnumRelatedPairs(objectsAt(trees_, {}).get(), pairs.out()), E_FAIL);
-  EXPECT_EQ(relatedIds(parkTrees_, park(1)), (Ids{1, 2}));
+  EXPECT_EQ(relatedIds(parkTrees_, park(1)), (Oids{1, 2}));
 }
 
 TEST_F(NavigationTest, AKeyThatCannotBeHeldExactlyRelatesNothing) {
@@ -243,14 +243,14 @@ TEST_F(NavigationTest, RelatedRowsAreFoundByIdsAndByKeys) {
             S_OK);
   Rows crews;
   while (const auto row = next(found)) crews.push_back(row);
-  EXPECT_EQ(sortedIds(setOf(crews)), (Ids{1, 2}));
+  EXPECT_EQ(sortedIds(setOf(crews)), (Oids{1, 2}));
   EXPECT_EQ(valueOf(crews.at(0), 1).vt, VT_EMPTY);
   EXPECT_EQ(byIds->QueryRelatedUsingObjectIDs(idSetOf({1}).get(), vornRelRoleAny, nullptr, VARIANT_FALSE, found.out()),
             E_INVALIDARG);
 
   const auto simple = query<IRelatedRowSearch>(parkTrees_);
   ASSERT_EQ(simple->SearchRelatedToIdSet(idSetOf({2, 3}).get(), vornRelRoleOrigin, VARIANT_FALSE, found.out()), S_OK);
-  EXPECT_EQ(oidsOf(found), Ids{3});
+  EXPECT_EQ(oidsOf(found), Oids{3});
   EXPECT_EQ(simple->SearchRelatedToIdSet(parks_.get(), vornRelRoleOrigin, VARIANT_FALSE, found.out()), E_INVALIDARG);
 
   const auto keys = create<IVariantArray>(CLSID_VariantArray);
@@ -260,9 +260,9 @@ TEST_F(NavigationTest, RelatedRowsAreFoundByIdsAndByKeys) {
                 ->SearchRelatedToKeys(keys.get(), vornRelRoleDestination, where(u"OBJECTID <> 1").get(), VARIANT_TRUE,
                                       found.out()),
             S_OK);
-  EXPECT_EQ(oidsOf(found), Ids{2});
+  EXPECT_EQ(oidsOf(found), Oids{2});
   ASSERT_EQ(simple->SearchRelatedToKeys(keys.get(), vornRelRoleOrigin, nullptr, VARIANT_TRUE, found.out()), S_OK);
-  EXPECT_EQ(oidsOf(found), Ids{});
+  EXPECT_EQ(oidsOf(found), Oids{});
 
   Ref<IObject> origin;
   EXPECT_EQ(query<IRelationshipClassImpl>(parkTrees_)->GetOriginObject(nullptr, BString(u"1 OR 1"), origin.out()),

@@ -11,7 +11,6 @@
 
 namespace vorn::stored {
 
-using Ids = std::vector<int64_t>;
 using IdPairs = std::vector<std::pair<int64_t, int64_t>>;
 using Rows = std::vector<Ref<IRow>>;
 
@@ -79,21 +78,21 @@ Ref<ISet> setOf(const Objects& objects) {
   return collectionOf<ISet>(CLSID_Set, objects);
 }
 inline Ref<IArray> arrayOf(const Rows& rows) { return collectionOf<IArray>(CLSID_Array, rows); }
-inline Ref<IFIDSet> idSetOf(const Ids& oids) { return collectionOf<IFIDSet>(CLSID_FIDSet, oids); }
-inline Ref<ISet> objectsAt(const Ref<ITable>& table, const Ids& oids) { return setOf(rowsOf(table, among(oids))); }
+inline Ref<IFIDSet> idSetOf(const Oids& oids) { return collectionOf<IFIDSet>(CLSID_FIDSet, oids); }
+inline Ref<ISet> objectsAt(const Ref<ITable>& table, const Oids& oids) { return setOf(rowsOf(table, among(oids))); }
 
 // Does not reset the set, because relationship classes must return it reset.
-inline Ids sortedIds(const Ref<ISet>& set) {
-  Ids ids;
+inline Oids sortedIds(const Ref<ISet>& set) {
+  Oids ids;
   for (const auto& row : itemsOf(set)) ids.push_back(oidOf(query<IRow>(row)));
   return sorted(ids);
 }
-inline Ids relatedIds(const Ref<IRelationshipClass>& relation, const Ref<IRow>& row) {
+inline Oids relatedIds(const Ref<IRelationshipClass>& relation, const Ref<IRow>& row) {
   Ref<ISet> related;
   EXPECT_EQ(relation->GetObjectsRelatedToObject(query<IObject>(row).get(), related.out()), S_OK) << lastError();
   return sortedIds(related);
 }
-inline Ids relatedIds(const Ref<IRelationshipClass>& relation, const Rows& rows) {
+inline Oids relatedIds(const Ref<IRelationshipClass>& relation, const Rows& rows) {
   Ref<ISet> related;
   EXPECT_EQ(relation->GetObjectsRelatedToObjectSet(setOf(rows).get(), related.out()), S_OK) << lastError();
   return sortedIds(related);

@@ -95,7 +95,7 @@ TEST(SplitGeometry, RefusesAndChangesNothing) {
     EXPECT_EQ(split(feature, splitter, SplitKind::Replacing).code, replacing);
     EXPECT_EQ(split(feature, splitter).code, keeping);
     EXPECT_EQ(assets.costs(), Numbers{100});
-    EXPECT_EQ(relatedIds(links.relation, feature), Ids{1});
+    EXPECT_EQ(relatedIds(links.relation, feature), Oids{1});
     EXPECT_TRUE(isEqual(shapeOf(feature), whole));
   }
   const Assets assets;

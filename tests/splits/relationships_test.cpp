@@ -171,8 +171,8 @@ TEST_F(SplitRelationships, AClassRelatedToItselfKeepsTheLinksOfBothEnds) {
   const auto result = split(feature, point(2, 0), SplitKind::Replacing);
   ASSERT_EQ(result.code, S_OK) << lastError();
   const auto longest = result.created.at(1);
-  EXPECT_EQ(relatedIds(feeds, before), Ids{oidOf(longest)});
-  EXPECT_EQ(relatedIds(feeds, longest), Ids{oidOf(after)});
+  EXPECT_EQ(relatedIds(feeds, before), Oids{oidOf(longest)});
+  EXPECT_EQ(relatedIds(feeds, longest), Oids{oidOf(after)});
   EXPECT_EQ(count(query<ITable>(feeds)), 2);
 }
 
@@ -209,7 +209,7 @@ TEST_F(SplitRelationships, AHostCanMoveThemToOtherFeatures) {
   links.relate(feature, links.addOther(20), 2);
   links.setPolicy(vornRSPSmallest);
   const Ref<ISet> records = ask(*steps, &IFeatureEditImpl::CollectRelationships);
-  EXPECT_EQ(relatedIds(links.relation, feature), Ids{});
+  EXPECT_EQ(relatedIds(links.relation, feature), Oids{});
 
   // A record with an unknown policy follows the one before it.
   ask(*records, &ISet::Next);
@@ -220,12 +220,12 @@ TEST_F(SplitRelationships, AHostCanMoveThemToOtherFeatures) {
   EXPECT_EQ(steps->RestoreRelationships(setOf(rowsOf(links.others)).get(), records.get()), E_FAIL);
   ASSERT_EQ(steps->RestoreRelationships(setOf(heirs).get(), records.get()), S_OK) << lastError();
   EXPECT_EQ(storedLinks(assets, true, 2), (std::vector<Link>{{3, 10, false, 1}, {3, 20, false, 2}}));
-  EXPECT_EQ(relatedIds(links.relation, heirs[1]), (Ids{1, 2}));
+  EXPECT_EQ(relatedIds(links.relation, heirs[1]), (Oids{1, 2}));
 
   links.relate(feature, links.addOther(30));
   links.setPolicy(vornRSPDelete);
   EXPECT_EQ(ask(*ask(*steps, &IFeatureEditImpl::CollectRelationships), &ISet::get_Count), 0);
-  EXPECT_EQ(relatedIds(links.relation, feature), Ids{});
+  EXPECT_EQ(relatedIds(links.relation, feature), Oids{});
 }
 
 }  // namespace

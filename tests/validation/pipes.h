@@ -48,14 +48,14 @@ Lines rulesOf(const Ref<T>& validator, int32_t subtype) {
   return linesOf(rules);
 }
 
-inline Ids selectedIds(const Ref<ISelectionSet>& selection) {
+inline Oids selectedIds(const Ref<ISelectionSet>& selection) {
   return sorted(itemsOf(ask(*selection, &ISelectionSet::get_IDs)));
 }
 template <class T>
-Ids invalidIds(const Ref<T>& validator, const Ref<IQueryFilter>& filter = {}) {
+Oids invalidIds(const Ref<T>& validator, const Ref<IQueryFilter>& filter = {}) {
   Ref<ISelectionSet> invalid;
   EXPECT_EQ(query<IValidation>(validator)->Validate(filter.get(), nullptr, invalid.out()), S_OK) << lastError();
-  return invalid ? selectedIds(invalid) : Ids{};
+  return invalid ? selectedIds(invalid) : Oids{};
 }
 // Returns an empty string for a valid row.
 inline std::string messageOf(const Ref<IRow>& row) {

@@ -78,7 +78,7 @@ TEST_F(RelationshipValidationTest, RelatedObjectsMustBeAllowedAndWithinBounds) {
     EXPECT_EQ(messageOf(each.row), each.message);
     EXPECT_EQ(brokenRulesOf(each.row), each.broken) << each.message;
   }
-  EXPECT_EQ(invalidIds(pipes), (Ids{1, 5, 6, 7}));
+  EXPECT_EQ(invalidIds(pipes), (Oids{1, 5, 6, 7}));
 }
 
 TEST_F(RelationshipValidationTest, EveryViolatedRuleIsListed) {
@@ -117,7 +117,7 @@ TEST_F(RelationshipValidationTest, AClassRelatedToItselfIsCheckedAtBothEnds) {
   const int64_t parent = oidOf(addCheck(kVisual));
   addCheck(kCamera, parent);
   const int64_t childless = oidOf(addCheck(kVisual)), orphan = oidOf(addCheck(kCamera));
-  EXPECT_EQ(invalidIds(checks), (Ids{childless, orphan}));
+  EXPECT_EQ(invalidIds(checks), (Oids{childless, orphan}));
   EXPECT_EQ(rulesOf(checks), Lines{"follow-up"});
 }
 

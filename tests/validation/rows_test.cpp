@@ -68,7 +68,7 @@ TEST_F(RowValidationTest, EveryWayToValidateAgreesWithAPlainModel) {
   addRule(kMain, u"Size", u"Large");
   addRule(kMain, u"Material", u"Metals");
   std::mt19937 random(14);
-  Ids invalid, invalidEven;
+  Oids invalid, invalidEven;
   check(query<ITransactions>(workspace)->StartTransaction());
   for (int i = 0; i < 300; ++i) {
     const int32_t kind = 1 + random() % 11 / 5, size = random() % 20;
@@ -122,7 +122,7 @@ TEST_F(RowValidationTest, AClassWithoutSubtypesUsesItsFieldsOwnDomains) {
   const int64_t wide = insert(valves, {{}, 99, 11});
   const auto held = getRow(valves, wide);
   check(valves->DeleteField(fieldNamed(*ask(*valves, &ITable::get_Fields), u"Deleted").get()));
-  EXPECT_EQ(invalidIds(valves), Ids{wide});
+  EXPECT_EQ(invalidIds(valves), Oids{wide});
   for (const auto& row : {held, getRow(valves, wide)})
     EXPECT_EQ(messageOf(row), "Field Size attribute value 11 is not within range of 1 and 10 of range domain Small.");
 }
@@ -163,7 +163,7 @@ TEST_F(RowValidationTest, ANullSubtypeEndsTheRunAndIsNamed) {
   EXPECT_EQ(validation()->Validate(nullptr, nullptr, invalid.out()), error::SubtypeCodeNull);
   const std::string error = lastError();
   EXPECT_TRUE(error.find("Pipes") != error.npos && error.find('2') != error.npos) << error;
-  EXPECT_EQ(selectedIds(invalid), Ids{first});
+  EXPECT_EQ(selectedIds(invalid), Oids{first});
   EXPECT_EQ(log(), block("1 : Invalid subtype code. \n", 2, 1));
 }
 
@@ -234,7 +234,7 @@ TEST_F(RowValidationTest, ALinkAtTheLogsNameIsNotFollowedAndChangesNoResult) {
   std::ofstream(target) << "precious";
   for (const auto plant : {::symlink, ::link}) {
     ASSERT_EQ(plant(target.c_str(), logPath().c_str()), 0);
-    EXPECT_EQ(invalidIds(pipes), Ids{wide});
+    EXPECT_EQ(invalidIds(pipes), Oids{wide});
     EXPECT_EQ(query<IValidationImpl>(pipes)->ResetLog(), S_OK);
     EXPECT_EQ(contentsOf(target), "precious");
     std::filesystem::remove(logPath());

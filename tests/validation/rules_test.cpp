@@ -176,27 +176,27 @@ TEST_P(RulesInFilesTest, ARuleMayPrecedeItsSubtype) {
   check(query<IClassSubtypes>(pipes)->AddSubtype(3, BString(u"Drain")));
   const int64_t small = addPipe(3, 5);
   addPipe(3, 50);
-  EXPECT_EQ(invalidIds(pipes), Ids{small});
+  EXPECT_EQ(invalidIds(pipes), Oids{small});
 }
 
 TEST_P(RulesInFilesTest, EveryKindOfChangeShowsAtOnce) {
   const int64_t small = addPipe(kMain, 5), large = addPipe(kMain, 50, u"wood");
   const auto subtypes = query<IClassSubtypes>(pipes);
-  EXPECT_EQ(invalidIds(pipes), Ids{large});
+  EXPECT_EQ(invalidIds(pipes), Oids{large});
   check(subtypes->putref_Domain(kMain, BString(u"Size"), domain(u"Large").get()));
-  EXPECT_EQ(invalidIds(pipes), Ids{small});
+  EXPECT_EQ(invalidIds(pipes), Oids{small});
   check(query<IWorkspaceDomains>(workspace)->AlterDomain(newRange(u"Large", 1, 100).get()));
-  EXPECT_EQ(invalidIds(pipes), Ids{});
+  EXPECT_EQ(invalidIds(pipes), Oids{});
 
   const auto transactions = query<ITransactions>(workspace);
   check(transactions->StartTransaction());
   addRule(kMain, u"Material", u"Metals");
-  EXPECT_EQ(invalidIds(pipes), Ids{large});
+  EXPECT_EQ(invalidIds(pipes), Oids{large});
   check(transactions->AbortTransaction());
-  EXPECT_EQ(invalidIds(pipes), Ids{});
+  EXPECT_EQ(invalidIds(pipes), Oids{});
 
   check(runSql(workspace, u"UPDATE vorn_AttributeRules SET DomainName = 'Small'"));
-  EXPECT_EQ(invalidIds(pipes), Ids{large});
+  EXPECT_EQ(invalidIds(pipes), Oids{large});
   check(subtypes->DeleteSubtype(kMain));
   EXPECT_EQ(rulesOf(pipes), Lines{"2 Size Small"});
   check(pipes->DeleteField(fieldOf(pipes, u"Size").get()));
