@@ -16,10 +16,7 @@ using testing::ElementsAre;
 // Describes each field as "name type length", with "?" if it is nullable. Only strings have a length.
 Names layoutOf(const Ref<ITable>& table) {
   Names layout;
-  const auto fields = fieldsOf(table);
-  for (int32_t i = 0; i < ask(*fields, &IFields::get_FieldCount); ++i) {
-    Ref<IField> field;
-    check(fields->get_Field(i, field.out()));
+  for (const auto& field : elementsOf(fieldsOf(table))) {
     const vornFieldType type = ask(*field, &IField::get_Type);
     layout.push_back(toUtf8(ask(*field, &IField::get_Name).view()) + ' ' + std::to_string(type) +
                      (type == vornFieldTypeString ? ' ' + std::to_string(ask(*field, &IField::get_Length)) : "") +
@@ -44,14 +41,8 @@ bool hasStorage(const Ref<ITable>& table) {
 
 // Whether an index starts with this field.
 bool isIndexed(const Ref<ITable>& table, std::u16string_view field) {
-  const auto indexes = ask(*table, &ITable::get_Indexes);
-  for (int32_t i = 0; i < ask(*indexes, &IIndexes::get_IndexCount); ++i) {
-    Ref<IIndex> index;
-    Ref<IField> first;
-    check(indexes->get_Index(i, index.out()));
-    check(ask(*index, &IIndex::get_Fields)->get_Field(0, first.out()));
-    if (ask(*first, &IField::get_Name).view() == field) return true;
-  }
+  for (const auto& index : elementsOf(ask(*table, &ITable::get_Indexes)))
+    if (stored::namesOf(ask(*index, &IIndex::get_Fields)).at(0) == field) return true;
   return false;
 }
 

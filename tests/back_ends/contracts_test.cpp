@@ -511,8 +511,8 @@ class Rearranging final : public OpenStubs<Overlay<IWorkspaceOpen>> {
                       ITable** table) noexcept override {
     return guard([&] {
       const auto own = newFields({newField(u"RowKey", vornFieldTypeOID)});
-      for (int32_t i = 0, count = ask(*fields, &IFields::get_FieldCount); i < count; ++i) {
-        const auto field = query<IFieldEdit>(cloneOf(fieldAt(*fields, i)));
+      for (const auto& given : elementsOf(Ref<IFields>(fields))) {
+        const auto field = query<IFieldEdit>(cloneOf(given));
         const vornFieldType type = ask(*field, &IField::get_Type);
         if (type == vornFieldTypeOID || type == vornFieldTypeBlob) continue;
         if (type == vornFieldTypeSmallInteger) check(field->put_Type(vornFieldTypeInteger));

@@ -35,20 +35,13 @@ namespace {
 struct Site {
   Site() {
     for (Ref<ITable>* table : {&trees, &stones}) {
-      const auto shape = newShapeField(u"Shape", vornGeometryPoint);
-      const auto definition = query<IGeometryDefEdit>(ask(*shape, &IField::get_GeometryDef));
-      check(definition->putref_SpatialReference(system(32632).get()));
+      const auto shape = newShapeField(u"Shape", vornGeometryPoint, reference(kUtm32));
       *table = query<ITable>(newFeatureClass(
           workspace, table == &trees ? u"Trees" : u"Stones",
           newFields({newField(u"OBJECTID", vornFieldTypeOID), shape, newField(u"GlobalID", vornFieldTypeGlobalID),
                      newField(u"Kind", vornFieldTypeInteger)})));
       insert(*table, {{}, point(500000, 5300000), {}, 1});
     }
-  }
-  static Ref<ISpatialReference> system(int32_t code) {
-    Ref<ISpatialReference> reference;
-    check(create<ISpatialReferenceMaker>(CLSID_SpatialReferenceFactory)->CreateFromCode(code, reference.out()));
-    return reference;
   }
 
   const Folder folder;
@@ -138,7 +131,7 @@ const Claim kClaims[] = {
      ofTable<IGeoDataset>(),
      [](Site& site) {
        const auto place = point(9, 48);
-       check(place->putref_SpatialReference(Site::system(4326).get()));
+       check(place->putref_SpatialReference(reference(kWgs84).get()));
        const auto row = getRow(site.trees, 1);
        setValue(row, 1, Variant(Ref<IGeometry>(place)));
        return xOf(row) > 1000;

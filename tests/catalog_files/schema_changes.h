@@ -78,12 +78,7 @@ class SchemaChanges {
     const auto all = itemsOf(ask(*query<IWorkspaceDomains>(workspace_), &IWorkspaceDomains::get_Domains));
     return all.empty() ? nullptr : all[choice % all.size()];
   }
-  static Ref<IField> lastField(const Ref<ITable>& table) {
-    Ref<IField> field;
-    const auto fields = fieldsOf(table);
-    check(fields->get_Field(ask(*fields, &IFields::get_FieldCount) - 1, field.out()));
-    return field;
-  }
+  static Ref<IField> lastField(const Ref<ITable>& table) { return elementsOf(fieldsOf(table)).back(); }
 
   HRESULT createTable(uint32_t choice) {
     const auto code = newField(u"Code", vornFieldTypeInteger);

@@ -16,13 +16,7 @@ class EditedClassesTest : public RelatedTest {
 
   // `system` is the code of a coordinate system, or 0 for none.
   Ref<ITable> features(const char16_t* name, vornGeometryType type, int32_t system = 0) {
-    const auto field = newShapeField(u"Shape", type);
-    if (system) {
-      const auto definition = query<IGeometryDefEdit>(ask(*field, &IField::get_GeometryDef));
-      check(definition->putref_SpatialReference(reference(system).get()));
-      check(field->putref_GeometryDef(definition.get()));
-    }
-    return table(name, field);
+    return table(name, newShapeField(u"Shape", type, system ? reference(system) : nullptr));
   }
   static Ref<IFeature> place(const Ref<ITable>& table, const Ref<IGeometry>& shape, const Variant& parent = {},
                              const Variant& otherParent = {}) {

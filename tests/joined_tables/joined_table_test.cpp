@@ -32,13 +32,10 @@ INSTANTIATE_TEST_SUITE_P(, JoinedTable, testing::Values(JoinPath::Database, Join
 
 std::string describe(const Ref<IFields>& fields) {
   std::string text;
-  for (int32_t i = 0, count = ask(*fields, &IFields::get_FieldCount); i < count; ++i) {
-    Ref<IField> field;
-    check(fields->get_Field(i, field.out()));
+  for (const auto& field : elementsOf(fields))
     text += toUtf8(ask(*field, &IField::get_Name).view()) + " " + std::to_string(ask(*field, &IField::get_Type)) +
             (ask(*field, &IField::get_IsNullable) ? "?" : "") + (ask(*field, &IField::get_Domain) ? " domain" : "") +
             ", ";
-  }
   return text;
 }
 
@@ -263,9 +260,7 @@ TEST_P(JoinedTable, FindsEachRowOfAWideWindowOnceWhileRowsChange) {
 }
 
 TEST_P(JoinedTable, ProjectsShapes) {
-  const auto shape = newShapeField(u"Place", vornGeometryPoint);
-  check(query<IGeometryDefEdit>(ask(*query<IField>(shape), &IField::get_GeometryDef))
-            ->putref_SpatialReference(referenceWithCode(4326).get()));
+  const auto shape = newShapeField(u"Place", vornGeometryPoint, reference(kWgs84));
   const auto wells = query<ITable>(newFeatureClass(
       treeFile, u"Wells",
       newFields({newField(u"ID", vornFieldTypeOID), newField(u"Species", vornFieldTypeString, 10), shape})));
@@ -274,10 +269,10 @@ TEST_P(JoinedTable, ProjectsShapes) {
       openJoin(relate(species, wells, u"Code", u"Species"), {.staysInMemory = GetParam() != JoinPath::Database});
   for (const char16_t* field : {u"Wells.Place", u"Place"}) {
     const Ref<IGeometry> area = square(9, 51);
-    check(area->putref_SpatialReference(referenceWithCode(4326).get()));
+    check(area->putref_SpatialReference(reference(kWgs84).get()));
     const auto filter = lying(vornSpatialRelIntersects, area);
     check(query<ISpatialFilter>(filter)->put_GeometryField(BString(field)));
-    check(filter->putref_OutputSpatialReference(BString(field), referenceWithCode(3857).get()));
+    check(filter->putref_OutputSpatialReference(BString(field), reference(kWebMercator).get()));
     const auto row = next(search(joined, filter));
     ASSERT_TRUE(row);
     double x = 0, y = 0;

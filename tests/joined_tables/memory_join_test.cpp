@@ -17,19 +17,9 @@ namespace {
 
 using JoinInMemory = Forest;
 
-std::string namesOf(const Ref<IFields>& fields) {
-  std::string names;
-  for (int32_t i = 0, count = ask(*fields, &IFields::get_FieldCount); i < count; ++i) {
-    Ref<IField> field;
-    check(fields->get_Field(i, field.out()));
-    names += (i ? "," : "") + toUtf8(ask(*field, &IField::get_Name).view());
-  }
-  return names;
-}
-
 TEST_F(JoinInMemory, HasTheFieldsAndValuesOfBothTables) {
   const auto cursor = search(speciesOfTrees(true));
-  EXPECT_EQ(namesOf(ask(*cursor, &ICursor::get_Fields)),
+  EXPECT_EQ(fieldNamesOf(ask(*cursor, &ICursor::get_Fields)),
             "Trees.OBJECTID,Trees.Height,Trees.Species,Trees.Note,Trees.Shape,"
             "Species.OBJECTID,Species.Code,Species.Family,Species.Note");
   EXPECT_EQ(
@@ -45,7 +35,7 @@ TEST_F(JoinInMemory, ChoosesFieldsByTheSourceFilterAndTheTargetColumns) {
   Join join = speciesOfTrees(true);
   join.sourceFilter = where(u"Height < 25", u"Height, OBJECTID, Missing");
   join.targetColumns = u"Note, OBJECTID, Shape";
-  EXPECT_EQ(namesOf(ask(*search(join), &ICursor::get_Fields)),
+  EXPECT_EQ(fieldNamesOf(ask(*search(join), &ICursor::get_Fields)),
             "Trees.Height,Trees.OBJECTID,Species.Note,Species.OBJECTID");
   EXPECT_EQ(rowsOf(search(join)), "10,1,x,1;20,2,y,2");
 
@@ -62,7 +52,7 @@ TEST_F(JoinInMemory, ChoosesFieldsByTheSourceFilterAndTheTargetColumns) {
 
 // Species have no shapes, but the trees that are joined to them do.
 TEST_F(JoinInMemory, NeverHasTheDestinationShape) {
-  EXPECT_EQ(namesOf(ask(*search(treesOfSpecies()), &ICursor::get_Fields)),
+  EXPECT_EQ(fieldNamesOf(ask(*search(treesOfSpecies()), &ICursor::get_Fields)),
             "Species.OBJECTID,Species.Code,Species.Family,Species.Note,"
             "Trees.OBJECTID,Trees.Height,Trees.Species,Trees.Note");
 }

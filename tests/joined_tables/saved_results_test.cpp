@@ -168,16 +168,6 @@ TEST(SavedResults, KeepRepeatedAndLargeIds) {
   }
 }
 
-std::string namesOf(const Ref<IFields>& fields) {
-  std::string names;
-  for (int32_t i = 0, count = ask(*fields, &IFields::get_FieldCount); i < count; ++i) {
-    Ref<IField> field;
-    check(fields->get_Field(i, field.out()));
-    names += toUtf8(ask(*field, &IField::get_Name).view()) + ' ';
-  }
-  return names;
-}
-
 // Searches and all copies find the same sub-fields, wherever the tables are and are joined.
 template <class Files>
 void expectSubFields(const Files& files, bool staysInMemory) {
@@ -217,7 +207,7 @@ void expectSubFields(const Files& files, bool staysInMemory) {
       Ref<ITable> copy;
       const BString name(u"Copy" + toUtf16(std::to_string(++number)));
       ASSERT_EQ(setOf(where(u"", right), overCursor)->SaveAsTable(target.get(), name, copy.out()), S_OK) << lastError();
-      EXPECT_EQ(namesOf(fieldsOf(copy)), "Trees_OBJECTID Trees_Height Species_Family ");
+      EXPECT_EQ(fieldNamesOf(fieldsOf(copy)), "Trees_OBJECTID,Trees_Height,Species_Family");
       EXPECT_EQ(rowsOf(search(copy)), "1,10,Beech;2,20,null;4,40,Beech");
     }
   }

@@ -135,7 +135,7 @@ TEST_F(DatasetRecords, AFeatureDatasetRecordKeepsItsMembersAndEntries) {
   EXPECT_EQ(edit->AppendToMemberListB(1, nullptr), E_INVALIDARG);
   for (const HRESULT result :
        {edit->AppendToMemberListB(1, BString(u"plain")), edit->AppendToMemberListBWithGuid(2, BString(u"id"), kId),
-        edit->SetLinked(9, referenceWithCode(4326).get()), edit->putref_AttachedObject(element.get()),
+        edit->SetLinked(9, reference(kWgs84).get()), edit->putref_AttachedObject(element.get()),
         edit->AppendEntry(BString(u"name"), 1, kId, 2, 0.5, 1.5, area.get(), 3, VARIANT_TRUE, BString(u"text"))})
     ASSERT_EQ(result, S_OK);
   const auto record = query<IFeatureDatasetRecord>(edit), clone = cloneOf(record);

@@ -16,14 +16,10 @@ std::string describe(const Ref<ICursor>& cursor) {
       {vornFieldTypeOID, "o"},     {vornFieldTypeSmallInteger, "h"}, {vornFieldTypeInteger, "i"},
       {vornFieldTypeDouble, "d"},  {vornFieldTypeBigInteger, "b"},   {vornFieldTypeString, "s"},
       {vornFieldTypeGeometry, "g"}};
-  const auto fields = ask(*cursor, &ICursor::get_Fields);
   std::string text;
-  for (int32_t i = 0; i < ask(*fields, &IFields::get_FieldCount); ++i) {
-    Ref<IField> field;
-    check(fields->get_Field(i, field.out()));
-    text += (i ? " " : "") + toUtf8(ask(*field, &IField::get_Name).view()) + ':' +
+  for (const auto& field : elementsOf(ask(*cursor, &ICursor::get_Fields)))
+    text += (text.empty() ? "" : " ") + toUtf8(ask(*field, &IField::get_Name).view()) + ':' +
             letters.at(ask(*field, &IField::get_Type));
-  }
   return text;
 }
 

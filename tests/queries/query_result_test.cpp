@@ -145,11 +145,7 @@ TEST_F(QueryResults, AreFeatureClassesIfTheySelectAShape) {
 }
 
 TEST_F(QueryResults, EachShapeFieldKeepsItsSpatialReference) {
-  const auto shape = newField(u"Shape", vornFieldTypeGeometry);
-  const auto definition = create<IGeometryDefEdit>(CLSID_GeometryDef);
-  check(definition->put_GeometryType(vornGeometryPoint));
-  check(definition->putref_SpatialReference(referenceWithCode(32632).get()));
-  check(shape->putref_GeometryDef(definition.get()));
+  const auto shape = newShapeField(u"Shape", vornGeometryPoint, reference(kUtm32));
   insert(newTable(workspace, u"Wells", newFields({newField(u"OID", vornFieldTypeOID), shape})), {{}, pointAt(3, 4)});
 
   for (const int32_t wells : {0, 1}) {
@@ -158,7 +154,7 @@ TEST_F(QueryResults, EachShapeFieldKeepsItsSpatialReference) {
     const auto referenceAt = [&](int32_t index) {
       return ask(*query<IGeometry>(valueOf(row, index).punkVal), &IGeometry::get_SpatialReference);
     };
-    EXPECT_TRUE(equalObjects(referenceAt(wells).get(), referenceWithCode(32632).get()));
+    EXPECT_TRUE(equalObjects(referenceAt(wells).get(), reference(kUtm32).get()));
     EXPECT_FALSE(referenceAt(1 - wells));
   }
 }

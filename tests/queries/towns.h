@@ -9,8 +9,8 @@
 #include <vorn/spatial_reference.h>
 #include <vorn/workspace_name.h>
 
+#include "geometry/shapes.h"
 #include "platform/answer.h"
-#include "schema/samples.h"
 #include "storage/rows.h"
 
 namespace vorn::stored {
@@ -31,15 +31,18 @@ inline Ref<IPoint> pointAt(double x, double y) {
   return point;
 }
 
-inline Ref<ISpatialReference> referenceWithCode(int32_t code) {
-  return ask(*query<IGeometryDef>(sample::geometryDef(0, code)), &IGeometryDef::get_SpatialReference);
-}
-
 inline std::string textOf(const Variant& value) {
   if (value.vt == VT_NULL || value.vt == VT_EMPTY || value.vt == VT_UNKNOWN)
     return value.vt == VT_NULL ? "null" : value.vt == VT_EMPTY ? "-" : "shape";
   Variant string;
   return succeeded(VariantChangeTypeEx(&string, &value, 0x409, 0, VT_BSTR)) ? toUtf8(view(string.bstrVal)) : "";
+}
+
+// Returns the names of the fields, as in "OID,Name".
+inline std::string fieldNamesOf(const Ref<IFields>& fields) {
+  std::string text;
+  for (const std::u16string& name : namesOf(fields)) text += (text.empty() ? "" : ",") + toUtf8(name);
+  return text;
 }
 
 // Returns the remaining rows, as in "1,Ash;2,null".

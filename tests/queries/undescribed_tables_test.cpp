@@ -38,7 +38,7 @@ struct UndescribedTables : Towns {
 };
 
 TEST_F(UndescribedTables, ALoadedNameSuppliesWhatTheClassDoesNotKnow) {
-  const auto utm = referenceWithCode(32632);
+  const auto utm = reference(kUtm32);
   const auto name =
       query<IDBTableNameImpl>(ask(*query<IDataset>(openTable(workspace, u"Southern")), &IDataset::get_FullName));
   ASSERT_TRUE(name);
@@ -57,7 +57,7 @@ TEST_F(UndescribedTables, ALoadedNameSuppliesWhatTheClassDoesNotKnow) {
   // What is known stays, also when the view is redefined.
   const auto other = nameOf(u"Southern");
   check(other->put_ShapeType(vornGeometryPolygon));
-  check(other->putref_SpatialReference(referenceWithCode(4326).get()));
+  check(other->putref_SpatialReference(reference(kWgs84).get()));
   execute(u"DROP VIEW Southern");
   execute(u"CREATE VIEW Southern AS SELECT Shape FROM Towns");
   EXPECT_EQ(ask(*open(other), &IFeatureClass::get_ShapeType), vornGeometryPoint);
@@ -70,7 +70,7 @@ TEST_F(UndescribedTables, ANameChangesNeitherADescribedClassNorAnUnknownType) {
     const auto name = nameOf(table);
     EXPECT_EQ(ask(*query<IFeatureClassName>(name), &IFeatureClassName::get_ShapeType), expected);
     check(name->put_ShapeType(given));
-    check(name->putref_SpatialReference(referenceWithCode(4326).get()));
+    check(name->putref_SpatialReference(reference(kWgs84).get()));
     EXPECT_EQ(ask(*open(name), &IFeatureClass::get_ShapeType), expected);
   }
   EXPECT_FALSE(referenceOf(query<IFeatureClass>(openTable(workspace, u"Towns"))));

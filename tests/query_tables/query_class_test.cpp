@@ -66,12 +66,11 @@ TEST_F(QueryClasses, AColumnOfACompoundSelectHoldsTheValuesOfAllParts) {
     check(domains->AddDomain(newCodes(name, {Variant(1)}, vornFieldTypeInteger).get(), &id));
   const auto add = [&](const char16_t* name, vornFieldType code, vornFieldType date, vornFieldType size,
                        const char16_t* domain, int32_t system, const std::vector<Variant>& values) {
-    const auto state = newField(u"State", vornFieldTypeInteger), shape = newShapeField(u"Shape", vornGeometryPoint);
+    const auto state = newField(u"State", vornFieldTypeInteger),
+               shape = newShapeField(u"Shape", vornGeometryPoint, reference(system));
     Ref<IDomain> found;
     check(domains->get_DomainByName(BString(domain), found.out()));
     check(state->putref_Domain(found.get()));
-    check(query<IGeometryDefEdit>(ask(*shape, &IField::get_GeometryDef))
-              ->putref_SpatialReference(referenceWithCode(system).get()));
     insert(newTable(workspace, name,
                     newFields({newField(u"OID", vornFieldTypeOID), newField(u"Code", code), newField(u"Day", date),
                                newField(u"Size", size), state, shape})),

@@ -6,7 +6,6 @@
 #include <vorn/selections.h>
 #include <vorn/workspace_connections.h>
 
-#include "core/schema/field_lookup.h"
 #include "datasets/listed.h"
 #include "platform/values/variant.h"
 #include "queries/towns.h"
@@ -46,13 +45,6 @@ struct QueryTables : Towns {
 
 inline std::string oidFieldOf(const Ref<ITable>& table) {
   return toUtf8(ask(*table, &ITable::get_OIDFieldName).view());
-}
-inline std::string fieldNamesOf(const Ref<ITable>& table) {
-  std::string names;
-  const auto fields = ask(*table, &ITable::get_Fields);
-  for (int32_t i = 0, count = ask(*fields, &IFields::get_FieldCount); i < count; ++i)
-    names += (i ? "," : "") + toUtf8(ask(*fieldAt(*fields, i), &IField::get_Name).view());
-  return names;
 }
 
 // T is the type in which the ids are passed.

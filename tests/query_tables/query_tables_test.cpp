@@ -97,7 +97,7 @@ TEST_P(QueryTableIds, GiveTheSameRowsHoweverTheyAreFetched) {
   ASSERT_EQ(plain.size(), kRows);
   const auto table = openKind(GetParam());
   EXPECT_EQ(oidFieldOf(table), GetParam().oidField);
-  EXPECT_THAT(fieldNamesOf(table), testing::EndsWith("Plot,Ratio,Label,Planted,Shape"));
+  EXPECT_THAT(fieldNamesOf(fieldsOf(table)), testing::EndsWith("Plot,Ratio,Label,Planted,Shape"));
   const Rows rows = readAll(search(table));
   EXPECT_EQ(valuesOf(rows), valuesOf(plain));
   EXPECT_EQ(count(table), kRows);
@@ -232,7 +232,7 @@ TEST_F(QueryTables, WithoutAScratchWorkspaceTheRowsHaveNoIds) {
   old ? setenv("TMPDIR", before.c_str(), 1) : unsetenv("TMPDIR");
 
   EXPECT_EQ(rowsOf(search(table)), "North,7;South,9");
-  EXPECT_EQ(fieldNamesOf(table), "Name,Rank");
+  EXPECT_EQ(fieldNamesOf(fieldsOf(table)), "Name,Rank");
   EXPECT_EQ(ask(*table, &ITable::get_HasOID), VARIANT_FALSE);
   Ref<IRow> row;
   EXPECT_EQ(table->GetRow(1, row.out()), E_FAIL);

@@ -22,13 +22,6 @@ inline Ref<IField> fieldIn(const Ref<IFields>& fields, int32_t index) {
   return field;
 }
 
-inline Names namesOf(const Ref<IFields>& fields) {
-  Names names;
-  for (int32_t i = 0; i < ask(*fields, &IFields::get_FieldCount); ++i)
-    names.push_back(ask(*fieldIn(fields, i), &IField::get_Name).str());
-  return names;
-}
-
 inline Ref<IRecordSetInit> init(const Ref<IRecordSet2>& set) { return query<IRecordSetInit>(set); }
 inline Ref<IRecordSetInitImpl> settings(const Ref<IRecordSet2>& set) { return query<IRecordSetInitImpl>(set); }
 inline Ref<IRecordsetImpl2> transfer(const Ref<IRecordSet2>& set) { return query<IRecordsetImpl2>(set); }

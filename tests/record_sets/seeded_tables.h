@@ -153,16 +153,13 @@ inline bool isInMemory(const Ref<IRecordSet2>& set) {
 using Snapshot = std::vector<std::map<std::u16string, Variant>>;
 
 inline Snapshot snapshotOf(const Ref<ICursor>& cursor) {
-  const auto fields = ask(*cursor, &ICursor::get_Fields);
+  auto names = namesOf(ask(*cursor, &ICursor::get_Fields));
+  for (std::u16string& name : names) std::ranges::replace(name, u'.', u'_');
   Snapshot rows;
   while (const auto row = next(cursor)) {
     rows.emplace_back();
-    for (int32_t i = 0; i < ask(*fields, &IFields::get_FieldCount); ++i) {
-      Ref<IField> field;
-      check(fields->get_Field(i, field.out()));
-      std::u16string name = ask(*field, &IField::get_Name).str();
-      std::ranges::replace(name, u'.', u'_');
-      const Variant value = valueOf(row, i);
+    for (int32_t i = 0; const std::u16string& name : names) {
+      const Variant value = valueOf(row, i++);
       const auto copy = value.vt == VT_UNKNOWN ? cloneObject(value.punkVal) : nullptr;
       rows.back()[name] = copy ? Variant(copy) : value;
     }

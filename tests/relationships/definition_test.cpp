@@ -38,22 +38,10 @@ std::string classesInRole(const Ref<ITable>& table, int32_t role) {
   return names;
 }
 
-std::vector<std::u16string> namesOfFields(const Ref<IFields>& fields) {
-  std::vector<std::u16string> names;
-  for (Ref<IField> field; std::ssize(names) < ask(*fields, &IFields::get_FieldCount);) {
-    check(fields->get_Field(static_cast<int32_t>(names.size()), field.out()));
-    names.push_back(ask(*field, &IField::get_Name).str());
-  }
-  return names;
-}
-
 std::vector<std::u16string> indexedFields(const Ref<ITable>& table) {
-  const auto indexes = ask(*table, &ITable::get_Indexes);
   std::vector<std::u16string> names;
-  for (Ref<IIndex> index; std::ssize(names) < ask(*indexes, &IIndexes::get_IndexCount);) {
-    check(indexes->get_Index(static_cast<int32_t>(names.size()), index.out()));
-    names.push_back(namesOfFields(ask(*index, &IIndex::get_Fields)).front());
-  }
+  for (const auto& index : elementsOf(ask(*table, &ITable::get_Indexes)))
+    names.push_back(namesOf(ask(*index, &IIndex::get_Fields)).front());
   return names;
 }
 
@@ -90,7 +78,7 @@ TEST_F(DefinitionTest, AClassWithATableIsOneObjectHoweverItIsOpened) {
 
   const auto reopened = query<IRelationshipClass4>(openTable(otherClient(), u"TreeCrews"));
   ASSERT_TRUE(reopened);
-  EXPECT_THAT(namesOfFields(fieldsOf(query<ITable>(reopened))),
+  EXPECT_THAT(namesOf(fieldsOf(query<ITable>(reopened))),
               testing::ElementsAre(u"RID", u"TreeID", u"CrewName", u"Hours"));
   EXPECT_EQ(ask(*reopened, &IRelationshipClass::get_DestinationPrimaryKey).view(), u"Name");
   EXPECT_EQ(ask(*reopened, &IRelationshipClass::get_DestinationForeignKey).view(), u"CrewName");
@@ -180,7 +168,7 @@ TEST_F(DefinitionTest, TheAttributeFieldsMaySupplyTheKeys) {
   arguments.attributeFields =
       newFields({newField(u"crewname", vornFieldTypeString), newField(u"ID", vornFieldTypeOID)});
   const auto visits = newRelation(workspace_, arguments);
-  EXPECT_THAT(namesOfFields(fieldsOf(query<ITable>(visits))), testing::ElementsAre(u"TreeID", u"crewname", u"ID"));
+  EXPECT_THAT(namesOf(fieldsOf(query<ITable>(visits))), testing::ElementsAre(u"TreeID", u"crewname", u"ID"));
   EXPECT_EQ(visits->CreateRelationship(tree(4).get(), crew(3).get(), nullptr), S_OK) << lastError();
   EXPECT_EQ(relatedIds(visits, crew(3)), Oids{4});
 }

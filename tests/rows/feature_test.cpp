@@ -18,23 +18,14 @@ enum : int32_t { kOid, kName, kRemark, kShape };
 class FeatureTest : public testing::Test {
  protected:
   Ref<IFeatureClass> newClass(const char16_t* name, vornGeometryType type, int32_t system = 0, bool hasZ = false) {
-    const auto shape = newShapeField(u"Shape", type);
+    const auto shape = newShapeField(u"Shape", type, system ? reference(system) : nullptr);
     Ref<IGeometryDef> definition;
     EXPECT_EQ(shape->get_GeometryDef(definition.out()), S_OK);
-    const auto edit = query<IGeometryDefEdit>(definition);
-    EXPECT_EQ(edit->put_HasZ(flag(hasZ)), S_OK);
-    if (system) {
-      EXPECT_EQ(edit->putref_SpatialReference(reference(system).get()), S_OK);
-    }
+    EXPECT_EQ(query<IGeometryDefEdit>(definition)->put_HasZ(flag(hasZ)), S_OK);
     return newFeatureClass(
         workspace, name,
         newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"Name", vornFieldTypeString, 50),
                    newField(u"Remark", vornFieldTypeString, 50), shape}));
-  }
-  static Ref<ISpatialReference> reference(int32_t code) {
-    Ref<ISpatialReference> result;
-    EXPECT_EQ(create<ISpatialReferenceMaker>(CLSID_SpatialReferenceFactory)->CreateFromCode(code, result.out()), S_OK);
-    return result;
   }
   static Ref<IFeature> newFeature(const Ref<IFeatureClass>& featureClass, const Ref<IGeometry>& shape = {}) {
     Ref<IFeature> feature;

@@ -16,7 +16,7 @@
 namespace vorn {
 namespace {
 
-using sample::namesOf;
+using stored::namesOf;
 using Names = std::vector<std::u16string>;
 
 Ref<IFields> fieldsOf(const Names& names) {

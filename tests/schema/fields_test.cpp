@@ -14,7 +14,7 @@ namespace vorn {
 namespace {
 
 using sample::fieldsNamed;
-using sample::namesOf;
+using stored::namesOf;
 using stored::newField;
 
 int32_t find(const Ref<IFieldsEdit>& fields, const char16_t* name) {

@@ -3,21 +3,12 @@
 #include <vorn/spatial_reference.h>
 #include <vorn/time_values.h>
 
-#include "core/schema/field_lookup.h"
-
 namespace vorn {
 
 Ref<IFieldsEdit> sample::fieldsNamed(std::initializer_list<const char16_t*> names) {
   const auto fields = create<IFieldsEdit>(CLSID_Fields);
   for (const char16_t* name : names) EXPECT_EQ(fields->AddField(newField(name, vornFieldTypeInteger).get()), S_OK);
   return fields;
-}
-
-std::vector<std::u16string> sample::namesOf(const Ref<IFields>& fields) {
-  std::vector<std::u16string> names;
-  for (int32_t i = 0; i < ask(*fields, &IFields::get_FieldCount); ++i)
-    names.push_back(ask(*fieldAt(*fields, i), &IField::get_Name).str());
-  return names;
 }
 
 Ref<IFieldEdit> sample::field() {

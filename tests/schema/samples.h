@@ -13,7 +13,6 @@ namespace vorn::sample {
 using stored::newField;
 
 Ref<IFieldsEdit> fieldsNamed(std::initializer_list<const char16_t*> names);  // integer fields
-std::vector<std::u16string> namesOf(const Ref<IFields>& fields);
 
 // Sets every property that all persisted forms hold.
 Ref<IFieldEdit> field();

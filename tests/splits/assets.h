@@ -59,11 +59,10 @@ struct Assets {
   enum : int32_t { kOid, kShape, kGlobalId, kCost, kName, kOwner };
 
   explicit Assets(const AssetsOptions& options = {}) {
-    const auto shapeField = newShapeField(u"Shape", options.type);
+    const auto shapeField = newShapeField(u"Shape", options.type, options.reference);
     const auto definition = query<IGeometryDefEdit>(ask(*shapeField, &IField::get_GeometryDef));
     check(definition->put_HasZ(flag(options.hasZ)));
     check(definition->put_HasM(flag(options.hasM)));
-    if (options.reference) check(definition->putref_SpatialReference(options.reference.get()));
     const auto fields =
         newFields({newField(u"OBJECTID", vornFieldTypeOID), shapeField, newField(u"GlobalID", vornFieldTypeGlobalID),
                    newPolicyField(u"Cost", vornFieldTypeDouble, vornSPTGeometryRatio),

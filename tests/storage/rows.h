@@ -7,7 +7,6 @@
 #include <vorn/query.h>
 
 #include "storage/workspaces.h"
-#include "support/enumerated.h"
 
 namespace vorn::stored {
 

@@ -20,14 +20,13 @@ Ref<IFields> everyField() {
   const auto add = [&](const Ref<IFieldEdit>& field) { EXPECT_EQ(fields->AddField(field.get()), S_OK); };
   add(newField(u"OBJECTID", vornFieldTypeOID));
 
-  const auto shape = newShapeField(u"Shape", vornGeometryPolygon);
+  const auto shape = newShapeField(u"Shape", vornGeometryPolygon, reference(kUtm32));
   Ref<IGeometryDef> definition;
   EXPECT_EQ(shape->get_GeometryDef(definition.out()), S_OK);
   const auto edit = query<IGeometryDefEdit>(definition);
   EXPECT_EQ(edit->put_HasZ(VARIANT_TRUE), S_OK);
   EXPECT_EQ(edit->put_GridCount(1), S_OK);
   EXPECT_EQ(edit->put_GridSize(0, 125.5), S_OK);
-  EXPECT_EQ(edit->putref_SpatialReference(reference(kUtm32).get()), S_OK);
   add(shape);
 
   const struct {
@@ -80,18 +79,12 @@ TEST_P(StoredSchemaTest, FieldsRoundTrip) {
     const auto workspace = again ? openWorkspace(folder.file()) : newWorkspace(folder.file());
     EXPECT_TRUE(again || newFeatureClass(workspace, u"Lots", fields));
     const auto table = openTable(workspace, u"Lots");
-    const auto stored = fieldsOf(table);
-    int32_t count = 0, storedCount = 0;
-    EXPECT_EQ(fields->get_FieldCount(&count), S_OK);
-    EXPECT_EQ(stored->get_FieldCount(&storedCount), S_OK);
-    ASSERT_EQ(storedCount, count);
-    for (int32_t i = 0; i < count; ++i) {
-      Ref<IField> field, read;
-      EXPECT_EQ(fields->get_Field(i, field.out()), S_OK);
-      EXPECT_EQ(stored->get_Field(i, read.out()), S_OK);
-      EXPECT_TRUE(equal(field.get(), read.get())) << i;
+    const auto given = elementsOf(fields), stored = elementsOf(fieldsOf(table));
+    ASSERT_EQ(stored.size(), given.size());
+    for (size_t i = 0; i < given.size(); ++i) {
+      EXPECT_TRUE(equal(given[i].get(), stored[i].get())) << i;
       Ref<IDomain> domain, readDomain;
-      EXPECT_EQ(field->get_Domain(domain.out()), read->get_Domain(readDomain.out())) << i;
+      EXPECT_EQ(given[i]->get_Domain(domain.out()), stored[i]->get_Domain(readDomain.out())) << i;
       EXPECT_TRUE(!domain || equal(domain.get(), readDomain.get())) << i;
     }
     const auto code = fieldOf(table, u"CODE");

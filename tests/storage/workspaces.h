@@ -19,6 +19,7 @@
 #include <vorn/workspace.h>
 
 #include "framework/text/utf8.h"
+#include "support/enumerated.h"
 #include "support/persisted.h"
 
 namespace vorn::stored {
@@ -175,6 +176,11 @@ inline Ref<IFields> fieldsOf(const Ref<ITable>& table) {
   Ref<IFields> fields;
   EXPECT_EQ(table->get_Fields(fields.out()), S_OK);
   return fields;
+}
+inline std::vector<std::u16string> namesOf(const Ref<IFields>& fields) {
+  std::vector<std::u16string> names;
+  for (const auto& field : elementsOf(fields)) names.push_back(ask(*field, &IField::get_Name).str());
+  return names;
 }
 inline Ref<IField> fieldOf(const Ref<ITable>& table, const char16_t* name) {
   Ref<IField> field;

@@ -43,11 +43,10 @@ Ref<IGeometry> lineOf(const Form& form) {
 }
 
 Ref<ITable> newLines(const Ref<IWorkspace>& workspace, const char16_t* name, const Form& form) {
-  const auto field = newShapeField(u"Shape", form.classType);
+  const auto field = newShapeField(u"Shape", form.classType, form.system ? reference(form.system) : nullptr);
   const auto definition = query<IGeometryDefEdit>(ask(*field, &IField::get_GeometryDef));
   check(definition->put_HasZ(flag(form.hasZ)));
   check(definition->put_HasM(flag(form.hasM)));
-  if (form.system) check(definition->putref_SpatialReference(reference(form.system).get()));
   return newTable(workspace, name, newFields({newField(u"OBJECTID", vornFieldTypeOID), field}));
 }
 
