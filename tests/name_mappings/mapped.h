@@ -21,7 +21,7 @@ Ref<IEnumName> listOf(const Names&... names) {
 inline std::string outline(const Ref<IEnumNameMapping>& mappings) {
   std::string text;
   check(mappings->Reset());
-  for (Ref<INameMapping> mapping; fetched(mappings->Next(mapping.out()));) {
+  for (const auto& mapping : itemsOf(mappings)) {
     const std::string name = named::nameOf(ask(*mapping, &INameMapping::get_SourceName));
     const std::string target = toUtf8(ask(*mapping, &INameMapping::get_TargetName).view());
     text += (text.empty() ? "" : " ") + name + (target == name ? "" : ">" + target);

@@ -120,9 +120,7 @@ TEST_P(QueryTableIds, GiveTheSameRowsHoweverTheyAreFetched) {
     }
   }
   std::ranges::reverse(some);
-  std::vector<int64_t> inOrder;
-  for (const auto cursor = rowsWithIds(table, some); const auto row = next(cursor);) inOrder.push_back(oidOf(row));
-  EXPECT_EQ(inOrder, some);
+  EXPECT_EQ(oidsOf(rowsWithIds(table, some)), some);
   Ref<IRow> missing;
   EXPECT_TRUE(failed(table->GetRow(1 << 30, missing.out())));
   Ref<ICursor> none;
