@@ -34,8 +34,8 @@ TEST(FileWriterTest, ReplacesALinkInsteadOfFollowingIt) {
   ASSERT_EQ(save("secret", folder.file("victim")), S_OK);
   fs::create_symlink(folder.file("victim"), folder.file("link"));
   ASSERT_EQ(save("new", folder.file("link")), S_OK);
-  EXPECT_EQ(contentOf(folder.file("victim")), "secret");
-  EXPECT_EQ(contentOf(folder.file("link")), "new");
+  EXPECT_EQ(fileContent(folder.file("victim")), "secret");
+  EXPECT_EQ(fileContent(folder.file("link")), "new");
 }
 
 TEST(FileWriterTest, ANewFileFollowsTheUmaskAndAReplacedOneKeepsItsMode) {
@@ -75,7 +75,7 @@ TEST(FileWriterTest, AFailedWriteLeavesEverythingAsItWas) {
   const HRESULT result = (FullDisk(4), save("more than fits", folder.file("file")));
   EXPECT_EQ(result, STG_E_WRITEFAULT);
 
-  EXPECT_EQ(contentOf(folder.file("file")), "old");
+  EXPECT_EQ(fileContent(folder.file("file")), "old");
   EXPECT_TRUE(fs::is_fifo(folder.file("pipe")));
   EXPECT_THAT(filesIn(folder), ElementsAre("file", "pipe", "sub"));
 }

@@ -209,7 +209,7 @@ TEST(AttachmentDataTest, TheFileIsNamedByTheCallerWithASafeExtension) {
     const auto data = dataOf(attachment);
     ASSERT_EQ(toFile(data, attachment, folder.file("out.tmp"), u"https://host/files/"), S_OK) << lastError();
     EXPECT_EQ(filesIn(folder), (std::set<std::string>{"out.d", each.file}));
-    EXPECT_EQ(contentOf(folder.file(each.file)), "abc");
+    EXPECT_EQ(fileContent(folder.file(each.file)), "abc");
     EXPECT_EQ(urlOf(data), std::string("https://host/files/") + each.file);
     EXPECT_EQ(bytesIn(data), "");
   }
@@ -220,7 +220,7 @@ TEST(AttachmentDataTest, WithoutAPrefixTheUrlIsThePathAndItIsSaved) {
   std::filesystem::create_directory(folder.file("v1.0"));
   const auto data = made<IAttachmentData>(CLSID_AttachmentData);
   ASSERT_EQ(toFile(data, photo(""), folder.file("v1.0/out")), S_OK);
-  EXPECT_EQ(contentOf(folder.file("v1.0/out.jpg")), "");
+  EXPECT_EQ(fileContent(folder.file("v1.0/out.jpg")), "");
   for (const auto& copy : {throughXml(data.get()), throughStream(data.get(), 4)}) {
     EXPECT_EQ(urlOf(query<IAttachmentData>(copy)), folder.file("v1.0/out.jpg"));
     EXPECT_EQ(ask(*query<IAttachmentData>(copy), &IAttachmentData::get_TransportType), vornTransportTypeUrl);

@@ -247,7 +247,7 @@ TEST(AttachmentJsonTest, WritesTheMembersOfEachTransportType) {
   EXPECT_EQ(jsonOf(photo()), head + R"("data":"YWJj",)" + tail);
   EXPECT_EQ(jsonOf(photo(), 0, folder.file("unused"), u"u"), head + tail);
   EXPECT_EQ(jsonOf(photo(), vornTransportTypeUrl, folder.file("a.bin"), u"u"), head + R"("url":"u",)" + tail);
-  EXPECT_EQ(contentOf(folder.file("a.bin")), "abc");
+  EXPECT_EQ(fileContent(folder.file("a.bin")), "abc");
   EXPECT_THAT(filesIn(folder), ElementsAre("a.bin"));
   EXPECT_EQ(jsonOf(newAttachment(), 0),
             R"({"attachmentId":-1,"parentGlobalId":"fallback","contentType":"","size":0,"name":""})");

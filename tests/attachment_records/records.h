@@ -4,7 +4,6 @@
 #include <gmock/gmock.h>
 
 #include <cstring>
-#include <fstream>
 #include <random>
 #include <set>
 
@@ -15,6 +14,7 @@
 #include "platform/answer.h"
 #include "storage/rows.h"
 #include "support/class_samples.h"
+#include "support/file_content.h"
 #include "support/stream_bytes.h"
 
 namespace vorn::stored::records {
@@ -40,10 +40,6 @@ inline std::string takeBytes(SAFEARRAY* array) {
   std::string bytes = array->count ? std::string(static_cast<char*>(array->data), array->count) : "";
   check(SafeArrayDestroy(array));
   return bytes;
-}
-inline std::string contentOf(const std::string& path) {
-  std::ifstream file(path, std::ios::binary);
-  return file ? std::string(std::istreambuf_iterator<char>(file), {}) : "(no file)";
 }
 inline std::set<std::string> filesIn(const Folder& folder) {
   std::set<std::string> names;

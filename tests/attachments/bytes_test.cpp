@@ -42,7 +42,7 @@ TEST(AttachmentBytesTest, SurviveReopeningAndAnUpdateOfTheSameSize) {
 
 // Breaks the link of each page that is filled with `filler`, so that SQLite can neither read nor skip such data.
 void damagePagesOf(const Folder& folder, char filler) {
-  std::string file = records::contentOf(folder.file());
+  std::string file = fileContent(folder.file());
   const size_t pageSize = static_cast<uint8_t>(file[16]) << 8 | static_cast<uint8_t>(file[17]);
   constexpr size_t kLinkSize = 4;
   for (size_t page = 0; page < file.size(); page += pageSize)

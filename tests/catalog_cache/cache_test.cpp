@@ -4,6 +4,7 @@
 #include <vorn/schema_caches.h>
 
 #include "catalog_cache/cached_catalog.h"
+#include "support/metadata.h"
 
 namespace vorn::stored {
 namespace {
@@ -157,11 +158,9 @@ TEST_F(CatalogCacheTest, TypesOfOtherConnectionsAreKnownAtOnce) {
 
 TEST_F(CatalogCacheTest, ItemsAreCachedAsTheyAreStored) {
   ASSERT_EQ(cache_->EnableCache(), S_OK) << lastError();
-  const auto document = create<IXmlPropertySet2>(CLSID_XmlPropertySet);
-  ASSERT_EQ(document->LoadFromText(BString(u"<metadata><title>Trees</title></metadata>")), S_OK);
   const auto trees = newItem(kFeatureClassItemType, u"Trees");
   ASSERT_EQ(trees->put_URL(BString(u"town/trees")), S_OK);
-  ASSERT_EQ(trees->putref_Documentation(query<IPropertySet>(document).get()), S_OK);
+  ASSERT_EQ(trees->putref_Documentation(newMetadata("<metadata><title>Trees</title></metadata>").get()), S_OK);
   Ref<ICatalogItem> added;
   ASSERT_EQ(edit_->AddItem(trees.get(), {}, added.out()), S_OK) << lastError();
   const Guid uuid = ask(*added, &ICatalogItem::get_UUID);

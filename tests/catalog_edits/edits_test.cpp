@@ -10,6 +10,7 @@
 #include "catalog_edits/catalogs.h"
 #include "platform/values/guid_text.h"
 #include "support/failing_memory.h"
+#include "support/metadata.h"
 
 namespace vorn::stored {
 namespace {
@@ -232,9 +233,7 @@ TEST_F(CatalogEdits, AnUpdateWritesWhatIsNotStoredYet) {
   const auto set = [](ICatalogItem& item, size_t column, int32_t value) {
     if (column == 0) return query<ICatalogItemImpl>(&item)->put_DatasetSubtype1(value);
     if (column == 1) return item.put_URL(BString(toUtf16(std::to_string(value))));
-    const auto document = create<IXmlPropertySet2>(CLSID_XmlPropertySet);
-    check(document->LoadFromText(BString(toUtf16("<metadata><n>" + std::to_string(value) + "</n></metadata>"))));
-    return item.putref_Documentation(query<IPropertySet>(document).get());
+    return item.putref_Documentation(newMetadata("<metadata><n>" + std::to_string(value) + "</n></metadata>").get());
   };
   const auto valuesOf = [](ICatalogItem& item) {
     BString number;

@@ -8,6 +8,7 @@
 
 #include "catalog_files/files.h"
 #include "platform/values/guid_text.h"
+#include "support/metadata.h"
 
 namespace vorn::stored {
 namespace {
@@ -40,9 +41,7 @@ class HostItemsTest : public testing::Test {
   }
 
   static Ref<IPropertySet> documentWith(std::u16string_view title) {
-    const auto document = create<IXmlPropertySet2>(CLSID_XmlPropertySet);
-    check(document->LoadFromText(BString(u"<m><title>" + std::u16string(title) + u"</title></m>")));
-    return query<IPropertySet>(document);
+    return newMetadata("<m><title>" + toUtf8(title) + "</title></m>");
   }
   static std::string titleOf(const Ref<IPropertySet>& document) {
     BString title;
@@ -81,9 +80,7 @@ TEST_F(HostItemsTest, ADatasetKeepsItsOwnMetadataBesideALinkWithItsName) {
 
 TEST_F(HostItemsTest, ADocumentThatWasOnlyReadDoesNotReplaceANewerOne) {
   const auto metadata = query<IMetadata>(roads_.streets);
-  const auto old = create<IXmlPropertySet2>(CLSID_XmlPropertySet);
-  check(old->LoadFromText(BString(u"<?xml version='1.0'?><m><title>Old</title></m>")));
-  check(metadata->SetMetadata(query<IPropertySet>(old).get()));
+  check(metadata->SetMetadata(newMetadata("<?xml version='1.0'?><m><title>Old</title></m>").get()));
   Ref<ICatalogItem> item;
   check(catalog_->GetItem(ask(*query<IDatasetRegistration>(roads_.streets), &IDatasetRegistration::get_ItemUUID),
                           item.out()));

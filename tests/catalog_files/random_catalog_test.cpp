@@ -13,6 +13,7 @@
 #include "catalog_files/files.h"
 #include "platform/values/guid_text.h"
 #include "spatial/classes.h"
+#include "support/metadata.h"
 
 namespace vorn::stored {
 namespace {
@@ -94,10 +95,8 @@ class RandomCatalogTest : public testing::TestWithParam<std::tuple<bool, unsigne
   void documentDataset() {
     const Guid uuid = any(isDataset);
     if (uuid == Guid{}) return;
-    const auto document = create<IXmlPropertySet2>(CLSID_XmlPropertySet);
-    check(document->LoadFromText(BString(u"<metadata><dataIdInfo/></metadata>")));
     const auto name = query<IMetadata>(ask(*datasetOf(entries_.at(uuid)), &IDataset::get_FullName));
-    ASSERT_EQ(name->SetMetadata(query<IPropertySet>(document).get()), S_OK) << lastError();
+    ASSERT_EQ(name->SetMetadata(newMetadata("<metadata><dataIdInfo/></metadata>").get()), S_OK) << lastError();
   }
 
   // --- Items -----------------------------------------------------------------------------------------

@@ -4,16 +4,14 @@
 #include <vorn/metadata.h>
 
 #include "catalog_search/catalog_searches.h"
+#include "support/metadata.h"
 #include "support/stream_bytes.h"
 
 namespace vorn::stored {
 namespace {
 
 Ref<IPropertySet> newDocument(std::u16string_view title) {
-  const auto document = create<IXmlPropertySet2>(CLSID_XmlPropertySet);
-  const std::u16string xml = u"<?xml version=\"1.0\"?>\n<metadata><title>" + std::u16string(title);
-  EXPECT_EQ(document->LoadFromText(BString(xml + u"</title></metadata>")), S_OK);
-  return query<IPropertySet>(document);
+  return newMetadata("<?xml version=\"1.0\"?>\n<metadata><title>" + toUtf8(title) + "</title></metadata>");
 }
 std::string titleOf(const Ref<IPropertySet>& document) {
   if (!document) return "none";

@@ -68,7 +68,7 @@ TEST_F(UpgradeTest, TheUpgradedWorkspaceWorksThroughItsCatalog) {
   auto workspace = older();
   fill(workspace);
   ASSERT_EQ(newUpgrader(workspace)->Upgrade(), S_OK) << log();
-  EXPECT_EQ(log(), "");
+  EXPECT_EQ(log(), "(no file)");
   for (const bool isReopened : {false, true}) {  // the workspace that was upgraded stays usable
     if (isReopened) workspace = nullptr, workspace = openWorkspace(folder_.file());
     EXPECT_EQ(titleOf(openTable(workspace, u"Trees").get()), "Old trees");

@@ -2,10 +2,8 @@
 #pragma once
 
 #include <cstdlib>
-#include <fstream>
 #include <functional>
 #include <regex>
-#include <sstream>
 
 #include <vorn/catalog_upgrader.h>
 #include <vorn/dataset_services.h>
@@ -16,6 +14,7 @@
 #include "catalog_files/files.h"
 #include "platform/component.h"
 #include "replica_records/replicas.h"
+#include "support/file_content.h"
 
 namespace vorn::stored {
 
@@ -142,12 +141,7 @@ class UpgradeTest : public testing::Test {
  protected:
   UpgradeTest() { setenv("XDG_DATA_HOME", std::filesystem::path(folder_.file("")).parent_path().c_str(), 1); }
   ~UpgradeTest() override { setenv("XDG_DATA_HOME", suiteData_.c_str(), 1); }
-  // Empty if there is none.
-  std::string log() const {
-    std::ostringstream text;
-    if (const std::ifstream file(folder_.file("vorn/GDBUpgrade.log")); file) text << file.rdbuf();
-    return text.str();
-  }
+  std::string log() const { return fileContent(folder_.file("vorn/GDBUpgrade.log")); }
   Ref<IWorkspace> older(const Guid& factory = CLSID_LocalWorkspaceFactory) {
     return newWorkspaceOf(Kind::Older, folder_.file(), factory);
   }

@@ -14,6 +14,7 @@
 #include "platform/values/text_literal.h"
 #include "platform/values/variant.h"
 #include "support/class_samples.h"
+#include "support/metadata.h"
 #include "support/persisted.h"
 
 namespace vorn {
@@ -39,12 +40,6 @@ struct Item {
 std::string textIn(const VARIANT& bytes) {
   const auto characters = elementsOf<char>(bytes);
   return {characters.begin(), characters.end()};
-}
-
-Ref<IPropertySet> documentOf(const char16_t* xml) {
-  const auto document = made<IXmlPropertySet2>(CLSID_XmlPropertySet);
-  check(document->LoadFromText(BString(xml)));
-  return query<IPropertySet>(document);
 }
 
 TEST(CatalogItem, ANewItemIsVisibleAndEmpty) {
@@ -102,8 +97,7 @@ TEST(CatalogItem, StoresItsDocumentWithoutTheDeclaration) {
   const Item item;
   Variant bytes;
   EXPECT_EQ(item.impl->get_DocumentationValue(bytes.out()), E_NOINTERFACE);
-  const auto document =
-      documentOf(u"<?xml version='1.0'?><!-- draft --><metadata><title>Stra\u00dfe</title></metadata>");
+  const auto document = newMetadata("<?xml version='1.0'?><!-- draft --><metadata><title>Straße</title></metadata>");
   check(item->putref_Documentation(document.get()));
   EXPECT_EQ(ask(*item.item, &ICatalogItem::get_Documentation), document);
   ASSERT_EQ(item.impl->get_DocumentationValue(bytes.out()), S_OK);
@@ -120,7 +114,7 @@ TEST(CatalogItem, StoresItsDocumentWithoutTheDeclaration) {
   ASSERT_EQ(item.impl->get_DocumentationValue(bytes.out()), S_OK);
   EXPECT_THAT(textIn(bytes), HasSubstr("Stra\u00dfe"));
 
-  check(item->putref_Documentation(documentOf(u"<?xml-stylesheet href='s.xsl'?><metadata/>").get()));
+  check(item->putref_Documentation(newMetadata("<?xml-stylesheet href='s.xsl'?><metadata/>").get()));
   ASSERT_EQ(item.impl->get_DocumentationValue(bytes.out()), S_OK);
   EXPECT_THAT(textIn(bytes), HasSubstr("<?xml-stylesheet"));
 }

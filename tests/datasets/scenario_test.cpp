@@ -2,7 +2,6 @@
 #include <gmock/gmock.h>
 
 #include <fstream>
-#include <iterator>
 
 #include <vorn/application_locks.h>
 #include <vorn/dataset_services.h>
@@ -11,6 +10,7 @@
 
 #include "core/workspace/schema_caching.h"
 #include "datasets/listed.h"
+#include "support/file_content.h"
 #include "support/other_process.h"
 
 namespace vorn {
@@ -48,9 +48,8 @@ void openSavedNames(const std::string& file) {
 }
 
 Ref<IWorkspace> openFromXml(const std::string& file) {
-  std::ifstream in(file);
   Ref<IUnknown> name;
-  check(loadXml(std::string(std::istreambuf_iterator(in), {}), nullptr, name));
+  check(loadXml(fileContent(file), nullptr, name));
   return query<IWorkspace>(ask(*query<IName>(name), &IName::Open));
 }
 

@@ -10,6 +10,7 @@
 #include "relationships/relations.h"
 #include "support/class_samples.h"
 #include "support/failing_calls.h"
+#include "support/metadata.h"
 
 namespace vorn {
 namespace {
@@ -223,13 +224,12 @@ TEST_F(DataElementMakerTest, AnElementDoesNotKeepItsWorkspaceOpen) {
 }
 
 TEST_F(DataElementMakerTest, ItemInformationComesFromTheMetadata) {
-  const auto metadata = create<IXmlPropertySet2>(CLSID_XmlPropertySet);
-  check(metadata->LoadFromText(
-      BString(u"<metadata><dataIdInfo><idCitation><resTitle><!-- new -->All <b>streets</b></resTitle>"
-              u"</idCitation><idAbs><p>Every street.</p></idAbs>"
-              u"<idPurp>Routing</idPurp><idCredit>The town</idCredit><descKeys><keyword>roads</keyword>"
-              u"<keyword>traffic</keyword></descKeys></dataIdInfo></metadata>")));
-  check(query<IMetadata>(streets_)->SetMetadata(query<IPropertySet>(metadata).get()));
+  const auto metadata = newMetadata(
+      "<metadata><dataIdInfo><idCitation><resTitle><!-- new -->All <b>streets</b></resTitle>"
+      "</idCitation><idAbs><p>Every street.</p></idAbs>"
+      "<idPurp>Routing</idPurp><idCredit>The town</idCredit><descKeys><keyword>roads</keyword>"
+      "<keyword>traffic</keyword></descKeys></dataIdInfo></metadata>");
+  check(query<IMetadata>(streets_)->SetMetadata(metadata.get()));
   const auto options = create<IDataElementOptions>(CLSID_DataElementOptions);
   check(options->put_RetrieveMetadata(VARIANT_TRUE));
   const auto factory = create<IItemInfoFactory>(CLSID_ItemInfoFactory);

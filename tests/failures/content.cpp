@@ -1,13 +1,12 @@
 #include "failures/content.h"
 
 #include <cctype>
-#include <fstream>
 #include <set>
 #include <span>
-#include <sstream>
 
 #include "datasets/listed.h"
 #include "platform/system/locale.h"
+#include "support/file_content.h"
 
 namespace vorn::failures {
 namespace {
@@ -71,9 +70,7 @@ std::string textOf(const BString& text) { return toUtf8(text.view()); }
 
 std::string fieldsOf(const Ref<IFields>& fields) {
   std::string text;
-  for (int32_t i = 0; i < ask(*fields, &IFields::get_FieldCount); ++i) {
-    Ref<IField> field;
-    check(fields->get_Field(i, field.out()));
+  for (const auto& field : elementsOf(fields)) {
     text += ' ' + textOf(ask(*field, &IField::get_Name)) + ':' + std::to_string(ask(*field, &IField::get_Type));
     Ref<IDomain> domain;
     if (field->get_Domain(domain.out()) == S_OK) text += '(' + textOf(ask(*domain, &IDomain::get_Name)) + ')';
@@ -83,13 +80,9 @@ std::string fieldsOf(const Ref<IFields>& fields) {
 
 void addTable(const Ref<ITable>& table, const std::string& name, Lines& lines) {
   lines.push_back(name + " has" + fieldsOf(stored::fieldsOf(table)));
-  const auto indexes = ask(*table, &ITable::get_Indexes);
-  for (int32_t i = 0; i < ask(*indexes, &IIndexes::get_IndexCount); ++i) {
-    Ref<IIndex> index;
-    check(indexes->get_Index(i, index.out()));
+  for (const auto& index : elementsOf(ask(*table, &ITable::get_Indexes)))
     lines.push_back(name + " index " + textOf(ask(*index, &IIndex::get_Name)) +
                     fieldsOf(ask(*index, &IIndex::get_Fields)));
-  }
   if (const auto subtypes = query<IClassSubtypes>(table)) {
     const auto each = query<IEnumSubtype>(ask(*subtypes, &IClassSubtypes::get_Subtypes));
     int32_t code = 0;
@@ -121,12 +114,11 @@ Lines contentOf(const std::string& folder) {
     const std::string path = entry.path(), name = entry.path().filename();
     const auto is = [&](std::string_view end) { return path.ends_with(end); };
     if (!entry.is_regular_file() || is("-wal") || is("-shm") || is("-locks")) continue;
-    std::ostringstream bytes;
-    bytes << std::ifstream(path, std::ios::binary).rdbuf();
-    if (bytes.str().starts_with("SQLite format 3"))
+    const std::string bytes = fileContent(path);
+    if (bytes.starts_with("SQLite format 3"))
       addTables(path, lines);
     else
-      lines.push_back("file " + name + ' ' + bytes.str());
+      lines.push_back("file " + name + ' ' + bytes);
   }
   std::ranges::sort(lines);
   return lines;

@@ -55,8 +55,9 @@ TEST_F(EditingScenario, ValidateSplitMoveCutAndUndo) {
   }
   reopen();
   EXPECT_EQ(invalidIds(pipes), (Oids{2, 4}));
-  EXPECT_THAT(contentsOf(logPath()), testing::AllOf(HasSubstr("Class name - Pipes:"), HasSubstr("Material"),
-                                                    HasSubstr(" 4 Features were validated \n 2 Features are invalid")));
+  EXPECT_THAT(fileContent(logPath()),
+              testing::AllOf(HasSubstr("Class name - Pipes:"), HasSubstr("Material"),
+                             HasSubstr(" 4 Features were validated \n 2 Features are invalid")));
 
   const auto parcels = openTable(workspace, u"Parcels");
   const auto checks = openRelation(workspace, u"Checks");

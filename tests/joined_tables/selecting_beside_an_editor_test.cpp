@@ -1,10 +1,10 @@
 // Selections neither wait for another client's edits nor write to the file.
 #include <chrono>
-#include <fstream>
 
 #include <vorn/table_sort.h>
 
 #include "joined_tables/joins.h"
+#include "support/file_content.h"
 #include "support/other_process.h"
 
 namespace vorn::stored {
@@ -37,14 +37,7 @@ TEST_P(SelectingBesideAnEditor, NeverWaitsOrWrites) {
   const auto joined = openJoin(relate(species, trees, u"Code", u"Species"));
   ASSERT_EQ(editor.ask(0), S_OK);
 
-  const auto content = [&] {
-    std::string bytes;
-    for (const char* part : {"", "-wal"}) {
-      std::ifstream file(folder.file() + part, std::ios::binary);
-      bytes.append(std::istreambuf_iterator<char>(file), {});
-    }
-    return bytes;
-  };
+  const auto content = [&] { return fileContent(folder.file()) + fileContent(folder.file("test.db-wal")); };
   const std::string before = content();
   const auto start = std::chrono::steady_clock::now();
   for (const auto& table : {trees, joined}) {

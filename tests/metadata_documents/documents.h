@@ -13,6 +13,8 @@
 #include "platform/values/variant.h"
 #include "storage/workspaces.h"
 #include "support/class_samples.h"
+#include "support/file_content.h"
+#include "support/metadata.h"
 
 namespace vorn::documents {
 
@@ -30,11 +32,7 @@ inline std::string repeated(const std::string& text, size_t count) {
 }
 
 inline Document withoutDocument() { return made<IXmlPropertySet2>(CLSID_XmlPropertySet); }
-inline Document documentOf(std::string_view xml) {
-  const Document document = withoutDocument();
-  EXPECT_EQ(document->LoadFromText(bstr(xml)), S_OK) << lastError();
-  return document;
-}
+inline Document documentOf(std::string_view xml) { return query<IXmlPropertySet2>(newMetadata(xml)); }
 
 inline std::string savedBytes(const Document& document) {
   const Ref<IStream> stream = memoryStreamOf({});
@@ -72,12 +70,6 @@ inline Strings stringsOf(const VARIANT& array) {
 }
 inline Strings strings(const Document& document, std::string_view path) { return stringsOf(get(document, path)); }
 
-inline std::string fileContent(const std::string& path) {
-  std::ostringstream content;
-  std::ifstream file(path, std::ios::binary);
-  content << file.rdbuf();
-  return file.is_open() ? content.str() : "(no file)";
-}
 inline std::string putFile(const std::string& path, std::string_view content) {
   std::ofstream(path, std::ios::binary) << content;
   return path;

@@ -1,9 +1,7 @@
 #include <gtest/gtest.h>
 
-#include <fstream>
 #include <map>
 #include <set>
-#include <sstream>
 
 #include <vorn/class_ids.h>
 #include <vorn/exports.h>
@@ -12,6 +10,7 @@
 #include "platform/failure.h"
 #include "platform/system/registry.h"
 #include "platform/values/guid_text.h"
+#include "support/file_content.h"
 
 namespace vorn {
 
@@ -91,9 +90,7 @@ TEST(RegistrationTest, WritesEveryClassAndRemovesThem) {
   EXPECT_EQ(fields->GetProgID(progId.out()), REGDB_E_CLASSNOTREG);
 }
 
-std::string wholeRegistry() {
-  return (std::ostringstream() << std::ifstream(std::getenv("VORN_REGISTRY")).rdbuf()).str();
-}
+std::string wholeRegistry() { return fileContent(std::getenv("VORN_REGISTRY")); }
 
 TEST(RegistrationTest, UnregisteringRestoresEverythingButTheLookupService) {
   const auto change = [](auto&& edit) {

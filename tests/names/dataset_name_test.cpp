@@ -4,7 +4,6 @@
 #include <gmock/gmock.h>
 
 #include <fstream>
-#include <iterator>
 
 #include <vorn/dataset_name_details.h>
 #include <vorn/dataset_services.h>
@@ -12,6 +11,7 @@
 #include <vorn/topologies.h>
 
 #include "names/town.h"
+#include "support/file_content.h"
 #include "support/other_process.h"
 #include "support/stream_bytes.h"
 
@@ -52,9 +52,8 @@ TEST(SavedDatasetNameTest, EveryListedNameOpensItsDatasetInAnotherProcess) {
     const stored::Folder folder;
     const OtherProcess other([&](int) {
       return guard([&] {
-        std::ifstream file(folder.file("names"), std::ios::binary);
         std::vector<Ref<IDatasetName>> names;
-        check(read(streamOf(std::string(std::istreambuf_iterator<char>(file), {})).get(), names));
+        check(read(streamOf(fileContent(folder.file("names"))).get(), names));
         Strings found;
         for (const auto& name : names) {
           const auto dataset = query<IDataset>(opened(name));

@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "platform/failure.h"
+#include "support/file_content.h"
 #include "support/persisted.h"
 
 namespace vorn {
@@ -80,9 +81,7 @@ TEST(RegistryTest, ADamagedFileIsNotOverwritten) {
   EXPECT_EQ(GetRegInt(HKEY_CURRENT_USER, u"Software", u"Level", 7), 7u);
   EXPECT_EQ(changeRegistry([](Registry&) { return S_OK; }), E_FAIL);
   EXPECT_NE(takeErrorText().find(u"registry.json.damaged"), std::u16string::npos);
-  std::string text;
-  std::getline(std::ifstream(damaged), text);
-  EXPECT_EQ(text, "{\"HKEY_CURRENT_USER\": ");
+  EXPECT_EQ(fileContent(damaged), "{\"HKEY_CURRENT_USER\": ");
   setenv("VORN_REGISTRY", file.c_str(), 1);
 }
 

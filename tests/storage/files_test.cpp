@@ -11,6 +11,7 @@
 
 #include "storage/rows.h"
 #include "support/failing_memory.h"
+#include "support/file_content.h"
 #include "support/other_process.h"
 
 namespace vorn {
@@ -18,10 +19,6 @@ namespace {
 
 using namespace stored;
 
-std::string readFile(const std::string& path) {
-  std::ifstream file(path, std::ios::binary);
-  return {std::istreambuf_iterator<char>(file), {}};
-}
 void writeFile(const std::string& path, const std::string& bytes) {
   std::ofstream(path, std::ios::binary).write(bytes.data(), static_cast<std::streamsize>(bytes.size()));
 }
@@ -47,7 +44,7 @@ void makeWorkspace(const std::string& path) {
 TEST(FilesTest, AFailedOpenReportsTheReason) {
   const Folder folder;
   makeWorkspace(folder.file());
-  const std::string whole = readFile(folder.file());
+  const std::string whole = fileContent(folder.file());
   const auto with = [&](size_t at, const std::string& bytes) {
     return std::string(whole).replace(at, bytes.size(), bytes);
   };
@@ -78,7 +75,7 @@ TEST(FilesTest, AFailedOpenReportsTheReason) {
     const std::string message = lastError();
     EXPECT_NE(message.find(text), std::string::npos) << message;
     EXPECT_NE(message.find(path), std::string::npos) << message;
-    EXPECT_EQ(readFile(path), bytes);
+    EXPECT_EQ(fileContent(path), bytes);
     std::filesystem::remove(path);
   }
   EXPECT_EQ(listFolder(folder), "test.db ");
@@ -122,13 +119,13 @@ TEST(FilesTest, ANewerVersionIsDetectedInTheWriteAheadLog) {
   const Folder folder;
   makeWorkspace(folder.file());
   killAfter(folder.file(), "PRAGMA user_version = 99");
-  const std::string before = readFile(folder.file()), log = readFile(folder.file("test.db-wal"));
+  const std::string before = fileContent(folder.file()), log = fileContent(folder.file("test.db-wal"));
   Ref<IWorkspace> workspace;
   EXPECT_EQ(
       create<IWorkspaceFactory>(CLSID_LocalWorkspaceFactory)->OpenFromFile(wide(folder.file()), 0, workspace.out()),
       error::DatasetUnknown);
-  EXPECT_TRUE(readFile(folder.file()) == before);
-  EXPECT_TRUE(readFile(folder.file("test.db-wal")) == log);
+  EXPECT_TRUE(fileContent(folder.file()) == before);
+  EXPECT_TRUE(fileContent(folder.file("test.db-wal")) == log);
 }
 
 TEST(FilesTest, AFileThatDoesNotFitItsLogIsRefusedWithAdvice) {
@@ -255,7 +252,7 @@ TEST(FilesTest, TheLogShrinksAfterALongSearch) {
 TEST(FilesTest, ASearchFailsWhereTheFileIsDamaged) {
   const Folder folder;
   makeWorkspace(folder.file());
-  std::string bytes = readFile(folder.file());
+  std::string bytes = fileContent(folder.file());
   writeFile(folder.file(), bytes.replace(bytes.size() - 4096, 4096, 4096, '\0'));
   const auto rows = search(openTable(openWorkspace(folder.file()), u"Notes"));
   Ref<IRow> row;
@@ -317,12 +314,12 @@ TEST(FilesTest, AReadOnlyFileRejectsEveryWrite) {
     return count(notes);
   });
   makeWorkspace(folder.file());
-  const std::string before = readFile(folder.file());
+  const std::string before = fileContent(folder.file());
   chmod(folder.file().c_str(), 0444);
   for (const int mode : {0777, 0555}) {
     chmod(folder.file("").c_str(), mode);
     EXPECT_EQ(reader.ask(0), 500) << mode;
-    EXPECT_EQ(readFile(folder.file()), before);
+    EXPECT_EQ(fileContent(folder.file()), before);
     EXPECT_EQ(listFolder(folder), "test.db ");
   }
   chmod(folder.file("").c_str(), 0755);
@@ -498,7 +495,7 @@ TEST(FilesTest, AFullDiskLeavesTheFileUnchanged) {
   const OtherProcess process([&](int) {
     if (!makeSmallDisk(folder.file(""), "size=1m")) return false;
     makeWorkspace(folder.file());
-    const std::string before = readFile(folder.file()), closed = folder.file("closed.db");
+    const std::string before = fileContent(folder.file()), closed = folder.file("closed.db");
     writeFile(closed, before);
     const auto workspace = openWorkspace(folder.file());
     const auto notes = openTable(workspace, u"Notes");
@@ -550,8 +547,8 @@ TEST(FilesTest, AFullDiskLeavesTheFileUnchanged) {
     EXPECT_FALSE(std::filesystem::exists(folder.file("new.db")));
     EXPECT_EQ(factory->OpenFromFile(wide(closed), 0, Ref<IWorkspace>().out()), error::DatabaseError);
     EXPECT_NE(lastError().find("The disk is full"), std::string::npos);
-    EXPECT_TRUE(readFile(closed) == before);
-    EXPECT_TRUE(readFile(folder.file()) == before);
+    EXPECT_TRUE(fileContent(closed) == before);
+    EXPECT_TRUE(fileContent(folder.file()) == before);
 
     std::filesystem::remove(ballast);
     EXPECT_EQ(add(false), S_OK) << lastError();

@@ -2,8 +2,6 @@
 #pragma once
 
 #include <cstdlib>
-#include <fstream>
-#include <iterator>
 #include <optional>
 
 #include <vorn/selections.h>
@@ -11,6 +9,7 @@
 
 #include "relationships/relations.h"
 #include "storage/file_kinds.h"
+#include "support/file_content.h"
 
 namespace vorn::stored {
 
@@ -136,10 +135,6 @@ class PipesTest : public testing::Test {
   }
 
   std::string logPath() const { return folder.file("ValidateFeatures.txt"); }
-  static std::string contentsOf(const std::string& path) {
-    std::ifstream file(path);
-    return {std::istreambuf_iterator<char>(file), {}};
-  }
 
   const Folder folder;
   Ref<IWorkspace> workspace;

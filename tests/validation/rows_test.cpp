@@ -41,13 +41,8 @@ struct SelectingTable final : Implements<SelectingTable, Extends<WrappedTable>> 
 
 struct RowValidationTest : PipesTest {
   static Lines invalidFieldsOf(const Ref<IRow>& row) {
-    const auto fields = ask(*query<IValidate>(row), &IValidate::Validate);
     Lines names;
-    for (int32_t i = 0; i < ask(*fields, &IFields::get_FieldCount); ++i) {
-      Ref<IField> field;
-      check(fields->get_Field(i, field.out()));
-      names.push_back(toUtf8(ask(*field, &IField::get_Name).view()));
-    }
+    for (const auto& name : namesOf(ask(*query<IValidate>(row), &IValidate::Validate))) names.push_back(toUtf8(name));
     return names;
   }
   Ref<ISelectionSet> select(const Ref<IQueryFilter>& filter) const {
@@ -56,7 +51,7 @@ struct RowValidationTest : PipesTest {
     return selection;
   }
   // Replaces each time of day with T.
-  std::string log() const { return std::regex_replace(contentsOf(logPath()), std::regex(R"(\d\d:\d\d:\d\d)"), "T"); }
+  std::string log() const { return std::regex_replace(fileContent(logPath()), std::regex(R"(\d\d:\d\d:\d\d)"), "T"); }
   static std::string block(const std::string& lines, int validated, int invalid) {
     return "Class name - Pipes:\n Validation started: T\n\n ObjectID:Error \n" + lines + "\n " +
            std::to_string(validated) + " Features were validated \n " + std::to_string(invalid) +
@@ -236,7 +231,7 @@ TEST_F(RowValidationTest, ALinkAtTheLogsNameIsNotFollowedAndChangesNoResult) {
     ASSERT_EQ(plant(target.c_str(), logPath().c_str()), 0);
     EXPECT_EQ(invalidIds(pipes), Oids{wide});
     EXPECT_EQ(query<IValidationImpl>(pipes)->ResetLog(), S_OK);
-    EXPECT_EQ(contentsOf(target), "precious");
+    EXPECT_EQ(fileContent(target), "precious");
     std::filesystem::remove(logPath());
   }
 }

@@ -4,11 +4,11 @@
 #include <gmock/gmock.h>
 
 #include <fstream>
-#include <sstream>
 
 #include "core/workspace/connection_properties.h"
 #include "framework/crypto/digest.h"
 #include "platform/system/registry.h"
+#include "support/file_content.h"
 
 namespace vorn::stored {
 namespace {
@@ -17,8 +17,6 @@ namespace fs = std::filesystem;
 using testing::HasSubstr;
 
 constexpr char kPassword[] = "correct horse; battery";
-
-std::string contentOf(const fs::path& file) { return (std::ostringstream() << std::ifstream(file).rdbuf()).str(); }
 
 std::string connectionStringOf(const Ref<IWorkspaceName2>& name) {
   return toUtf8(ask(*name, &IWorkspaceName2::get_ConnectionString).view());
@@ -78,7 +76,7 @@ TEST(PasswordTest, IsNeverWrittenInTheClearAndReadsBack) {
     EXPECT_FALSE(revealsPassword(readBlock<std::string>(stream.get(), bytesLeft(stream.get())))) << version;
     EXPECT_EQ(propertyOf(throughStream(name.get(), version), u"PASSWORD"), kPassword) << version;
   }
-  for (const std::string& written : {savedXml(name.get()), connectionStringOf(name), contentOf(pathOf(name))}) {
+  for (const std::string& written : {savedXml(name.get()), connectionStringOf(name), fileContent(pathOf(name))}) {
     EXPECT_THAT(written, HasSubstr("/a.db"));
     EXPECT_FALSE(revealsPassword(written)) << written;
   }
@@ -152,12 +150,12 @@ TEST(ConnectionFileTest, APlantedFileIsNotUsed) {
   const auto name = nameFor("", connection({{u"DATABASE", u"/mine.db"}}));
   const fs::path file = pathOf(name), directory = file.parent_path(), planted = folder.file("planted.xun");
   fs::copy_file(pathOf(nameFor("", connection({{u"DATABASE", u"/evil.db"}}))), planted);
-  const std::string evil = contentOf(planted);
+  const std::string evil = fileContent(planted);
 
   fs::remove(file);
   fs::create_symlink(planted, file);
   EXPECT_EQ(propertyOf(nameFor(pathOf(name)), u"DATABASE"), "/mine.db");
-  EXPECT_EQ(contentOf(planted), evil) << "the link was followed";
+  EXPECT_EQ(fileContent(planted), evil) << "the link was followed";
 
   std::ofstream(file) << evil;
   fs::permissions(file, fs::perms(0666));
