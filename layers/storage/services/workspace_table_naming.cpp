@@ -23,6 +23,8 @@ HRESULT WorkspaceTableNaming::get_UpperFunctionName(BSTR* name) noexcept { retur
 
 HRESULT WorkspaceTableNaming::TableExists(BSTR name, VARIANT_BOOL* exists) noexcept {
   return produce<IWorkspaceTableNaming>(exists, [&] {
+    // sqlite_schema has no index, so most tables are not looked up there.
+    if (!isSystemTable(view(name)) && isOwnTable(connection(), view(name))) return true;
     return connection()
         .prepare("SELECT 1 FROM sqlite_schema WHERE type IN ('table', 'view') AND name = ? COLLATE ICUFOLDCASE",
                  view(name))
