@@ -354,6 +354,20 @@ TEST(PendingEditsTest, APageKeepsItsRowsWhateverHappensWhileItIsRead) {
       }
 }
 
+// After many edited rows that do not match any more, the search starts anew without them.
+TEST(PendingEditsTest, APageBehindManyUnmatchedRowsHasThoseOfAnUndoneOperation) {
+  const Folder folder;
+  const auto workspace = newFolderWorkspace(folder);
+  const auto trees = plantTrees(workspace, 200);
+  const auto edit = editOf(workspace);
+  check(edit->StartEditing());
+  operate(edit, [&] { setHeights(trees, where(u"OBJECTID <= 60"), 999); });
+  operate(edit, [&] { setHeights(trees, where(u"OBJECTID BETWEEN 61 AND 120"), 150); });
+  const auto rows = search(trees, ordered(u"Height <= 200", u"", 0, 1000));
+  check(edit->UndoEditOperation());
+  EXPECT_EQ(oidsOf(rows).size(), 140);
+}
+
 TEST(PendingEditsTest, ASearchProjectsRowsThatAreEditedMeanwhile) {
   const Folder folder;
   const auto workspace = newFolderWorkspace(folder);

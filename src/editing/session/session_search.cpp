@@ -199,7 +199,8 @@ SharedIds SessionSearch::findUnmatched(PendingEdits& edits, int64_t most) const 
   if (!testsValues()) return std::make_shared<const IdSet>(recorded->combined(vornSetIntersection, edits.deleted()));
   const IdSet matches = edits.delta().findIds(records.get(), most);
   if (matches.count() == most) return nullptr;
-  return std::make_shared<const IdSet>(recorded->combined(vornSetDifference, matches));
+  const IdSet current = recorded->combined(vornSetIntersection, *edits.recorded());  // an undo removes records
+  return std::make_shared<const IdSet>(current.combined(vornSetDifference, matches));
 }
 
 bool SessionSearch::skipUnmatched(PendingEdits& edits) const {
