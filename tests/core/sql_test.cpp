@@ -11,6 +11,7 @@
 
 #include "core/sql/sql_query.h"
 #include "core/sql/sql_values.h"
+#include "core/sql/used_memory.h"
 #include "platform/answer.h"
 #include "support/failing_memory.h"
 
@@ -272,6 +273,16 @@ TEST(SqlQueryTest, ReportsClausesThatItCannotEvaluate) {
   EXPECT_THAT(query.QueryExpressionColumns(), ElementsAre(u"A"));
   query.SetColumnTypes({{vornFieldTypeInteger}});
   EXPECT_FALSE(query.IsValid());
+}
+
+TEST(UsedSqlMemoryTest, CountsWithoutTheStatisticsThatSlowDownThreads) {
+  constexpr int kSize = 1 << 20;
+  const int64_t before = usedSqlMemory();
+  void* const memory = sqlite3_realloc(sqlite3_malloc(1), kSize);
+  EXPECT_GE(usedSqlMemory() - before, kSize);
+  EXPECT_EQ(sqlite3_memory_used(), 0);
+  sqlite3_free(memory);
+  EXPECT_EQ(usedSqlMemory(), before);
 }
 
 }  // namespace

@@ -11,6 +11,7 @@
 
 #include <vorn/errors.h>
 
+#include "core/sql/used_memory.h"
 #include "core/workspace/reversals.h"
 #include "framework/text/utf8.h"
 #include "storage/schema/schema_tables.h"
@@ -79,7 +80,7 @@ class StepLimit {
   StepLimit(sqlite3* database, int32_t milliseconds) noexcept
       : database_(database),
         end_(std::chrono::steady_clock::now() + std::chrono::milliseconds(milliseconds)),
-        mostMemory_(sqlite3_memory_used() + kMemory),
+        mostMemory_(usedSqlMemory() + kMemory),
         longestValue_(sqlite3_limit(database, SQLITE_LIMIT_LENGTH, kLongestValue)) {
     constexpr int kInstructions = 10'000;  // between two checks; they take less than a millisecond
     sqlite3_progress_handler(
@@ -97,16 +98,16 @@ class StepLimit {
  private:
   // Stored values have to fit in too, such as attachments.
   static constexpr int kLongestValue = 256 << 20;
-  static constexpr sqlite3_int64 kMemory = sqlite3_int64{1} << 30;  // of the whole process, beyond what it uses now
+  static constexpr int64_t kMemory = int64_t{1} << 30;  // beyond what is in use before the step
 
   bool mustStop() noexcept {
-    hasStopped_ = std::chrono::steady_clock::now() > end_ || sqlite3_memory_used() > mostMemory_;
+    hasStopped_ = std::chrono::steady_clock::now() > end_ || usedSqlMemory() > mostMemory_;
     return hasStopped_;
   }
 
   sqlite3* const database_;
   const std::chrono::steady_clock::time_point end_;
-  const sqlite3_int64 mostMemory_;
+  const int64_t mostMemory_;
   const int longestValue_;
   bool hasStopped_ = false;
 };
