@@ -143,13 +143,13 @@ struct IOwnedEditSession : IUnknown {
   virtual HRESULT BeginStep(vornEditStep step) noexcept = 0;
   virtual HRESULT EndStep(VARIANT_BOOL isCommitted) noexcept = 0;
   // Must be called before the table object is destroyed. The session holds no reference to the workspace afterwards.
-  // Until SetTable gets another object for the same table, it can start and stop operations, and take steps that change
-  // no rows. Everything else fails. It then goes on, with the same operations.
+  // Until SetTable gets another object for the same table, the session can only start and stop operations, and take
+  // steps that change no rows. SetTable keeps its operations.
   virtual HRESULT ReleaseTable() noexcept = 0;
   // Must be called after a rollback of the transaction in which the operations from `first` on were started, counting
   // from 0. They stay, but undoing or redoing them does nothing.
   virtual HRESULT ForgetOperations(int32_t first) noexcept = 0;
-  // Whether the step may change rows. Those that end the session always may.
+  // Whether the step may change rows. Saving and discarding always may.
   virtual HRESULT ChangesRows(vornEditStep step, VARIANT_BOOL* changes) noexcept = 0;
 };
 

@@ -179,7 +179,7 @@ TEST_F(BackEndTest, EditSessionsRecordInsertedRowsUnderTheIdsThatTheTableReturns
 TEST_F(BackEndTest, EditSessionsDoNotReadTheStoredRowsThatTheyHaveReplaced) {
   constexpr int32_t kCount = 400;
   for (int32_t height = 3; height <= kCount; ++height) addTree(trees_, height);
-  const StoredRows rows(trees_);
+  StoredRows rows(trees_);
   const auto session = newSession(trees_);
   const auto table = tableOf(session);
   setHeights(table, where(u"Height BETWEEN 2 AND 150"), -1);
@@ -198,6 +198,7 @@ TEST_F(BackEndTest, EditSessionsDoNotReadTheStoredRowsThatTheyHaveReplaced) {
   };
   for (const auto& each : cases) {
     SCOPED_TRACE(each.name);
+    rows.lastSearch = nullptr;
     EXPECT_TRUE(next(search(table, each.filter)));
     EXPECT_EQ(heightsOf(trees_, rows.lastSearch), each.stored);
   }

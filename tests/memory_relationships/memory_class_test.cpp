@@ -33,6 +33,7 @@ class MemoryRelationship : public Parks {
   std::string listed(const Ref<IUnknown>& objectClass, int32_t role) {
     Ref<IEnumDatasetName> names;
     check(factory->GetRelationshipClassNames(query<IObjectClass>(objectClass).get(), vornRelRole{role}, names.out()));
+    EXPECT_TRUE(names);
     std::string list;
     for (const auto& name : itemsOf(names)) list += nameOf(name) + ';';
     return list;

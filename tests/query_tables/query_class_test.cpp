@@ -61,9 +61,8 @@ TEST_F(QueryClasses, AcceptEveryFormOfSelect) {
 // A query keeps only what the fields of all parts have in common, whichever part is the last one.
 TEST_F(QueryClasses, AColumnOfACompoundSelectHoldsTheValuesOfAllParts) {
   const auto domains = query<IWorkspaceDomains>(workspace);
-  int32_t id = 0;
   for (const char16_t* name : {u"Valve", u"Gate"})
-    check(domains->AddDomain(newCodes(name, {Variant(1)}, vornFieldTypeInteger).get(), &id));
+    addDomain(workspace, newCodes(name, {Variant(1)}, vornFieldTypeInteger));
   const auto add = [&](const char16_t* name, vornFieldType code, vornFieldType date, vornFieldType size,
                        const char16_t* domain, int32_t system, const std::vector<Variant>& values) {
     const auto state = newField(u"State", vornFieldTypeInteger),

@@ -90,7 +90,7 @@ TEST_F(NavigationTest, RemovingRelationshipsDeletesNoObject) {
   EXPECT_EQ(parkTrees_->DeleteRelationshipsForObject(park(1).get()), S_OK) << lastError();
   EXPECT_EQ(parkTrees_->DeleteRelationshipsForObjectSet(objectsAt(parks_, {}).get()), S_OK);
   EXPECT_EQ(oidsOf(search(trees_, where(u"ParkID IS NOT NULL"))), Oids{3});
-  EXPECT_EQ((Oids{count(parks_), count(trees_), count(crews_)}), (Oids{3, 4, 3}));
+  EXPECT_EQ(std::tuple(count(parks_), count(trees_), count(crews_)), std::tuple(3, 4, 3));
 }
 
 TEST_F(NavigationTest, AnObjectThatStillHoldsARemovedKeyCanBeRelatedAgain) {

@@ -303,7 +303,11 @@ TEST(CodedValueDomainTest, CodesMayHaveAnotherTypeThanTheField) {
     const auto given = codes(type, {}), expected = codes(type, {{inField, u"a"}});
     EXPECT_EQ(given->AddCode(&code, BString(u"a")), S_OK);
     for (const auto& domain : {throughXml(given.get()), throughJson(given.get())}) {
-      EXPECT_EQ(list(query<ICodedValueDomain2>(domain)), list(expected));
+      const auto read = query<ICodedValueDomain2>(domain);
+      EXPECT_EQ(list(read), list(expected));
+      Variant value;
+      EXPECT_EQ(read->get_Value(0, value.out()), S_OK);
+      EXPECT_EQ(value.vt, inField.vt);
       EXPECT_TRUE(equal(domain.get(), given.get()));
       EXPECT_TRUE(equal(given.get(), domain.get()));
     }

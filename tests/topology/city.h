@@ -18,6 +18,7 @@ inline std::string nameOf(const auto& named) {
 // Returns the names of the remaining items of an enumerator of names or datasets.
 template <class IEnum>
 Strings namesIn(const Ref<IEnum>& enumerator) {
+  EXPECT_TRUE(enumerator);
   Strings names;
   for (const auto& item : itemsOf(enumerator)) names.push_back(nameOf(item));
   return names;

@@ -77,9 +77,8 @@ class PipesTest : public testing::Test {
   explicit PipesTest(Kind kind = Kind::Newer) : workspace(newWorkspaceOf(kind, folder.file())) {
     if (const char* directory = std::getenv("TMPDIR")) formerTemporary_ = directory;
     setenv("TMPDIR", folder.file("").c_str(), 1);  // gives the test a log of its own
-    int32_t id = 0;
     for (const auto& domain : {newRange(u"Large", 10, 100), newCodes(u"Metals", {u"iron", u"lead"})})
-      check(query<IWorkspaceDomains>(workspace)->AddDomain(domain.get(), &id));
+      addDomain(workspace, domain);
     pipes = newTable(workspace, u"Pipes", pipeFields());
     addSubtypes(pipes, u"Main", u"Service");
   }

@@ -112,9 +112,7 @@ TEST_P(RulesInFilesTest, RulesCanBeCopiedToAnotherWorkspace) {
   addRule(kService, u"Material", u"Metals");
   const Lines all = rulesOf(pipes);
   const auto other = newWorkspaceOf(Kind::Older, folder.file("other.db"));
-  int32_t id = 0;
-  for (const char16_t* name : {u"Large", u"Metals"})
-    check(query<IWorkspaceDomains>(other)->AddDomain(domain(name).get(), &id));
+  for (const char16_t* name : {u"Large", u"Metals"}) addDomain(other, domain(name));
   const auto copy = newTable(other, u"Pipes", pipeFields());
   addSubtypes(copy, u"Main", u"Service");
   const auto copied = query<IValidation>(copy);

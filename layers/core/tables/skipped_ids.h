@@ -11,8 +11,8 @@ namespace vorn {
 
 using SharedIds = std::shared_ptr<const IdSet>;
 
-// Implemented by filters. A search leaves out the rows with these ids. This takes far less time than returning them,
-// and no time for each id before the search. Tables of other back ends ignore the ids.
+// Implemented by filters. A search leaves out the rows with these ids. This takes far less time than returning them.
+// The set is shared, so opening a search takes no longer if it is large. Tables of other back ends ignore the ids.
 struct ISkippedIds : IUnknown {
   static constexpr Guid iid{"B0C6E5D2-7A41-4F0E-9D38-26E4F1A57C90"};
   virtual HRESULT get_SkippedIDs(SharedIds* ids) noexcept = 0;  // may be null

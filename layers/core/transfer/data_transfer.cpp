@@ -3,11 +3,10 @@
 
 #include <unordered_set>
 
-#include <vorn/table_naming.h>
-
 #include "core/transfer/mapped_datasets.h"
 #include "core/transfer/name_mappings.h"
 #include "core/transfer/source_names.h"
+#include "core/workspace/workspaces.h"
 #include "framework/text/utf8.h"
 #include "platform/or_throw.h"
 
@@ -17,7 +16,7 @@ namespace {
 // The names that are taken in the target workspace.
 class TargetNames {
  public:
-  explicit TargetNames(IUnknown* workspace) : naming_(query<IWorkspaceTableNaming>(workspace)) {
+  explicit TargetNames(IUnknown* workspace) : workspace_(workspace) {
     Ref<IEnumDatasetName> names;
     check(queryOrThrow<IWorkspace>(workspace)->get_DatasetNames(vornDTAny, names.out()));
     add(*names);
@@ -40,13 +39,10 @@ class TargetNames {
   }
   // A listing leaves out the private tables of datasets.
   bool isTaken(const std::u16string& name) const {
-    if (taken_.contains(name)) return true;
-    VARIANT_BOOL exists = VARIANT_FALSE;
-    if (naming_) check(naming_->TableExists(BString(name), &exists));
-    return exists;
+    return taken_.contains(name) || hasTable(workspace_, BString(name)).value_or(false);
   }
 
-  const Ref<IWorkspaceTableNaming> naming_;
+  IUnknown* const workspace_;
   std::unordered_set<std::u16string, FoldCaseHash, FoldCaseEqual> taken_;
 };
 

@@ -5,6 +5,7 @@
 #include <vorn/back_end.h>
 #include <vorn/edit_sessions.h>
 #include <vorn/errors.h>
+#include <vorn/table_naming.h>
 #include <vorn/virtual_tables.h>
 #include <vorn/workspace_extensions.h>
 
@@ -66,6 +67,14 @@ Ref<ITable> openTableIn(IUnknown* workspace, BSTR name) {
   Ref<ITable> table;
   check(queryOrThrow<IWorkspaceOpen>(workspace)->OpenTable(name, table.out()));
   return table;
+}
+
+std::optional<bool> hasTable(IUnknown* workspace, BSTR name) {
+  const auto naming = query<IWorkspaceTableNaming>(workspace);
+  VARIANT_BOOL exists = VARIANT_FALSE;
+  if (!naming) return {};
+  check(naming->TableExists(name, &exists));
+  return exists != VARIANT_FALSE;
 }
 
 Ref<IWorkspace> workspaceOfTable(IUnknown* table) {

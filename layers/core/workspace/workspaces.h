@@ -1,6 +1,7 @@
 // Queries on workspaces and their classes that need several interfaces, or an optional one.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -14,6 +15,8 @@ struct IWorkspaceExtension;
 Ref<IWorkspace> workspaceOfTable(IUnknown* table);
 // Throws error::TableNotFound if there is no such table.
 Ref<ITable> openTableIn(IUnknown* workspace, BSTR name);
+// Returns nothing if the workspace cannot say it without opening the table.
+std::optional<bool> hasTable(IUnknown* workspace, BSTR name);
 // Implemented by this library's own workspaces. Those of a host's back end pass where clauses to another database.
 struct ISqliteWorkspace : IUnknown {
   static constexpr Guid iid{"5D0B6A52-93C7-4E1F-8B0D-6C2A7E41F9B3"};

@@ -450,7 +450,7 @@ void TableQuery::readDefinition(const TableSchema& table, IQueryFilterDefinition
     end = " ORDER BY " + objectId();
   if (!isBlankClause(clause.view())) end += ' ' + print(table, postfixClause(spelled(names, clause)));
   if (isPaged()) end += fmt::format(" LIMIT ?{} OFFSET ?{}", int{kLimit}, int{kOffset});
-  const bool hasCandidates = idSet_ || !spatialIndex_.empty();  // which leave them out
+  const bool hasCandidates = idSet_ || !spatialIndex_.empty();  // CandidateIds leaves out the skipped ids itself
   onlySkips_ = skippedIds_ && rest_.empty() && end.empty();
   if (skippedIds_ && !hasCandidates) addCondition(fmt::format("NOT vorn_skips(?{}, {})", int{kSkippedIds}, objectId()));
   rest_ += end;

@@ -141,16 +141,14 @@ Ref<ICursor> Relation::relationshipRows(const EndRows& objects, std::u16string_v
   const Statement snapshot = connection().readSnapshot();
   const KeyField originKey = endKey(vornRelRoleOrigin);
   const std::vector<Variant> keys = currentKeysOf(objects);
-  std::unordered_set<RelationKey, RelationKey::Hash> missing;
-  for (const Variant& each : keys)
-    if (const auto key = originKey.keyOf(each)) missing.insert(*key);
-  const auto origins = related(objects.role, keys).open(newFilter(sqlName(originKey.name())).get(), VARIANT_TRUE);
-  for (Ref<IRow> origin; !missing.empty() && fetchRow(*origins, origin);)
-    if (const auto key = originKey.keyOf(*origin, originKey.index())) missing.erase(*key);
+  const auto origins = searchOfKeys(originKey, keys).open(newFilter(sqlName(originKey.name())).get(), VARIANT_TRUE);
+  std::unordered_set<RelationKey, RelationKey::Hash> found;
+  for (Ref<IRow> origin; fetchRow(*origins, origin);)
+    if (const auto key = originKey.keyOf(*origin, originKey.index())) found.insert(*key);
 
   std::vector<Ref<IRow>> holders;
   for (size_t i = 0; i < keys.size(); ++i)
-    if (const auto key = originKey.keyOf(keys[i]); key && !missing.contains(*key)) holders.push_back(objects.rows[i]);
+    if (const auto key = originKey.keyOf(keys[i]); key && found.contains(*key)) holders.push_back(objects.rows[i]);
   const auto filter = newFilter(subFields, {}, idsOfRows(holders).get());
   Ref<ICursor> cursor;
   check(static_cast<ITable&>(end(vornRelRoleDestination)).Search(filter.get(), VARIANT_FALSE, cursor.out()));

@@ -160,7 +160,7 @@ DatasetRow storeRelationshipClass(Workspace& workspace, int32_t container,
     indexKeyField(connection, table, properties.originForeignKey);
     indexKeyField(connection, table, properties.destinationForeignKey);
   } else {
-    // If an edit session has deleted origins, it did not ask what to do with the rows that hold their keys.
+    // A pending deletion of an origin has had no effect on the rows with its key, because nothing related them yet.
     if (!definition.relatesAttachments) requireChangeable(workspace, origin.id, origin.name, ClassChange::Fields);
     requireComparable(originKey, destinationKey);
     properties.originForeignKey = destinationKey.name;

@@ -11,9 +11,7 @@ namespace {
 
 // Another program may have dropped the table without its class.
 bool hasRecords(Connection& connection, std::u16string_view deltaTable) {
-  if (sqlite3_table_column_metadata(connection.get(), "main", toUtf8(deltaTable).c_str(), nullptr, nullptr, nullptr,
-                                    nullptr, nullptr, nullptr) == SQLITE_ERROR)
-    return false;
+  if (!isOwnTable(connection, deltaTable)) return false;
   Statement record = connection.prepare("SELECT 1 FROM " + quotedName(deltaTable));
   const bool has = record.number() != 0;
   record.finalize();  // or those of many tables would fill the cache

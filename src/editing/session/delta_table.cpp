@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include <vorn/field_checker.h>
-#include <vorn/table_naming.h>
 #include <vorn/write_counts.h>
 
 #include "core/errors.h"
@@ -75,11 +74,7 @@ int64_t countRecords(ITable& delta) {
 }
 
 bool existsIn(IWorkspace* workspace, BSTR table) {
-  if (const auto naming = query<IWorkspaceTableNaming>(workspace)) {
-    VARIANT_BOOL exists = VARIANT_FALSE;
-    check(naming->TableExists(table, &exists));
-    return exists;
-  }
+  if (const std::optional<bool> known = hasTable(workspace, table)) return *known;
   return hasValue(keepingErrorInfo([&] { return guard([&] { openTableIn(workspace, table); }); }));
 }
 

@@ -71,7 +71,7 @@ class EditSearchCursor final : public Implements<EditSearchCursor, ReadingCursor
   // stored rows whose records were removed meanwhile. If some were, the records follow once more.
   Ref<ICursor> stored_, recorded_;
   int64_t fetched_ = 0;    // the number of rows that stored_ has returned
-  int64_t unmatched_ = 0;  // how many of these have a record that does not match
+  int64_t unmatched_ = 0;  // how many records did not match; goes on when skipUnmatched starts the search anew
   bool wasRecordedOpened_ = false;
   IdSet returnedRecords_;  // those of search_.recorded that need not be returned any more
   RecordsAhead ahead_;

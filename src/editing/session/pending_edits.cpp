@@ -526,8 +526,8 @@ void PendingEdits::startOperation() {
 }
 
 bool PendingEdits::step(vornEditStep step) {
+  const bool hasEdits = changesRows(step);
   beginStep(step);
-  const bool hasEdits = step_->operation && !step_->operation->empty();
   endStep(true);
   return hasEdits;
 }

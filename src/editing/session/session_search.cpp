@@ -212,11 +212,10 @@ void SessionSearch::cutStored(PendingEdits& edits) {
   const auto definition = query<IQueryFilterDefinition3>(stored);
   if (!keepsPlaces || !definition || !takesSqliteClauses(edits.table().table)) return;
   int64_t mostUnmatched = recorded->count();
-  if (!testsValues() || offset > recorded->count() / kRecordsPerSkippedRow) {
-    if (skipInStore(edits.table(), findUnmatched(edits)) && offset <= INT32_MAX) {
-      mostUnmatched = 0;
-      skippedInStore = std::exchange(offset, 0);
-    }
+  const bool isWorthIt = !testsValues() || offset > recorded->count() / kRecordsPerSkippedRow;
+  if (isWorthIt && offset <= INT32_MAX && skipInStore(edits.table(), findUnmatched(edits))) {
+    mostUnmatched = 0;
+    skippedInStore = std::exchange(offset, 0);
   }
   if (limit >= 0 && limit < kLimitForOrderOfPages - offset - mostUnmatched)
     storedLimit = offset + limit + mostUnmatched;

@@ -38,8 +38,8 @@ struct SessionSearch {
   int64_t skippedInStore = 0;  // the offset of `stored`, which is no longer part of `offset`
   int64_t storedLimit = -1;    // the limit of `stored`, or -1 if it has none
 
-  // Makes `stored` leave out the rows that do not match as they were edited. Returns false if many others do match, or
-  // if skipInStore does.
+  // Makes `stored` leave out the rows that do not match as they were edited. Returns false, and changes nothing, if
+  // many edited rows do match, or if the table or the filter cannot leave out rows.
   bool skipUnmatched(PendingEdits& edits) const;
   // Makes `stored` leave out these rows. Returns false if the table or the filter cannot do that.
   bool skipInStore(const EditedTable& table, const SharedIds& ids) const;

@@ -1,8 +1,8 @@
 #include "records/set/new_table.h"
 
 #include <vorn/spatial_reference.h>
-#include <vorn/table_naming.h>
 
+#include "core/workspace/workspaces.h"
 #include "framework/classes/uid_of.h"
 #include "framework/cloning/cloning.h"
 #include "framework/text/utf8.h"
@@ -58,13 +58,10 @@ Ref<ITable> createWithFreeName(IWorkspace& workspace, std::u16string_view wanted
   const bool startsWithDigit = !wanted.empty() && wanted[0] >= u'0' && wanted[0] <= u'9';
   std::u16string stem(startsWithDigit ? u"a" : u"");
   stem += wanted;
-  const auto naming = query<IWorkspaceTableNaming>(&workspace);
   std::u16string name = stem;
   for (int64_t number = 1;; name = stem + toUtf16(std::to_string(number++))) {
-    // Refusing to create a table takes much longer. But only that leaves out the names of other datasets.
-    VARIANT_BOOL exists = VARIANT_FALSE;
-    if (naming) check(naming->TableExists(BString(name), &exists));
-    if (exists) continue;
+    // Asking first is much faster than a creation that fails. But datasets that are not tables have names, too.
+    if (hasTable(&workspace, BString(name)).value_or(false)) continue;
     Ref<ITable> table;
     const HRESULT result = createTableFor(workspace, name, fields, table);
     if (result != error::TableExists) {

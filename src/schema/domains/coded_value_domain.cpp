@@ -79,9 +79,14 @@ HRESULT CodedValueDomain::MemberOf(const VARIANT* value, VARIANT_BOOL* member) n
   });
 }
 
+const CodedValueDomain::CodedValue* CodedValueDomain::findExact(const VARIANT& code) const noexcept {
+  const auto found = index_.find(code);
+  return found == index_.end() ? nullptr : &codes_[found->second - firstNumber_];
+}
+
 const CodedValueDomain::CodedValue* CodedValueDomain::find(VARIANT code) const noexcept {
   fit(code, fieldType_);
-  if (const auto found = index_.find(code); found != index_.end()) return &codes_[found->second - firstNumber_];
+  if (const CodedValue* const exact = findExact(code)) return exact;
   if (!isRealOrDate(valueType_)) return nullptr;
   const auto near = std::ranges::find_if(codes_, [&](const CodedValue& each) { return isNear(each.code, code); });
   return near == codes_.end() ? nullptr : &*near;
@@ -251,8 +256,8 @@ void CodedValueDomain::copyValuesTo(IDomain& target) const {
   for (const CodedValue& each : codes_) check(list->AddCode(&each.code, BString(each.name)));
 }
 
-// Codes and names are compared exactly, and their order is ignored. The domains may have got their codes as values of
-// other types than that of the field, which the codes of a document have.
+// Names, and codes of the same type, are compared exactly, and their order is ignored. Codes of another type match if
+// they stand for the same value: a document stores the codes in the field's type, whatever type they had before.
 bool CodedValueDomain::hasSameValues(IDomain& other) const {
   const auto list = query<ICodedValueDomain>(&other);
   if (ask(*list, &ICodedValueDomain::get_CodeCount) != std::ssize(codes_)) return false;
@@ -263,7 +268,7 @@ bool CodedValueDomain::hasSameValues(IDomain& other) const {
     check(list->get_Name(i, name.out()));
     const CodedValue* found = nullptr;
     if (code.vt == valueType_) {
-      if (const auto same = index_.find(code); same != index_.end()) found = &codes_[same->second - firstNumber_];
+      found = findExact(code);
     } else if (fieldType_ != kNoFieldType) {
       const Variant own = codeAs(valueType_, code);
       if (own.vt == valueType_) found = find(own);

@@ -61,8 +61,9 @@ class CodedValueDomain final
   HRESULT replaceCodes(CodedValues codes);
   // Converts a code to another type, unless that would change it. VT_EMPTY stands for any type.
   static Variant codeAs(VARTYPE type, const VARIANT& code);
-  // Returns null if there is no such code. `code` must have the type valueType_.
-  const CodedValue* find(VARIANT code) const noexcept;
+  // Both return null if there is no such code. `code` must have the type valueType_.
+  const CodedValue* findExact(const VARIANT& code) const noexcept;
+  const CodedValue* find(VARIANT code) const noexcept;  // also if the code differs in its last bits
   bool spells(VARIANT value) const;
   bool isNear(const VARIANT& code, const VARIANT& value) const noexcept;
   template <class Less>
