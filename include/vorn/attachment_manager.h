@@ -112,7 +112,7 @@ struct IAttachmentManagerImpl : IUnknown {
   static constexpr Guid iid{"CB46951D-036D-44E0-BE86-56559074406D"};
   // Returns one page of the attachments that meet all conditions, ordered by parent id and then by attachment id. An
   // empty list or string is no condition, but the lists must not be null (E_INVALIDARG). Fails with E_ABORT if the
-  // clauses take more than about five seconds.
+  // search takes more than about five seconds, which a far page among a million attachments can do.
   //   parentIDs, parentGlobalIDs    The parent must be in each of these lists.
   //   parentWhere, attachmentWhere  Where clauses for the owning class and for the attachment table.
   //   contentTypes                  The attachment's content type must equal one of them. There are no wildcards.
