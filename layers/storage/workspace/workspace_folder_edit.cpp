@@ -61,7 +61,7 @@ WorkspaceFolderEdit::EditedTable& WorkspaceFolderEdit::editedTable(Table& table)
   if (edited.table == &table || edited.refusal != S_OK) return edited;
 
   edited.table = &table;  // set first, because the session asks whether the table is being edited
-  const HRESULT bound = attempt<IWorkspaceEdit>([&] {
+  const HRESULT bound = attempt<IWorkspaceEdit>([&, isNew = isNew] {
     if (isNew) return start(edited);
     check(edited.session->SetTable(&table));
   });

@@ -140,7 +140,9 @@ class LookedUpPairs final : public JoinedPairs {
       isUnpaired_ = true;
       key_ = destinationKey_.usableKeyOf(sourceKey_.valueIn(*source_));
       if (!key_) continue;
-      candidates_ = std::ranges::equal_range(ids_, RelationKey::Hash()(*key_), {}, &Entry::hash);
+      const size_t hash = RelationKey::Hash()(*key_);
+      candidates_ = {std::ranges::lower_bound(ids_, hash, {}, &Entry::hash),
+                     std::ranges::upper_bound(ids_, hash, {}, &Entry::hash)};
     }
   }
 
