@@ -341,8 +341,13 @@ TEST_F(FolderEditTest, AnotherToolMayDropADeltaTable) {
   };
   const auto shrubs = newTrees(workspace, u"Shrubs");
   editAndSave(trees, 10);
+  editAndSave(shrubs, 10);  // creating its delta table later would remove the description of the dropped one
   runAsOtherTool(folder.file(), "DROP TABLE Trees_DELTA");
-  editAndSave(shrubs, 10);
+  check(edit->StartEditing());
+  EXPECT_EQ(heightsOf(trees), (Heights{{a, 10}, {b, 10}}));
+  setHeights(shrubs, {}, 20);
+  EXPECT_EQ(edit->StopEditing(VARIANT_TRUE), S_OK) << lastError();
+  EXPECT_EQ(query<IDataset>(trees)->Rename(BString(u"Oaks")), S_OK) << lastError();
   EXPECT_EQ(trees->AddField(newField(u"More", vornFieldTypeInteger).get()), S_OK) << lastError();
   editAndSave(trees, 20);
   EXPECT_EQ(heightsOf(trees), (Heights{{a, 20}, {b, 20}}));

@@ -356,16 +356,20 @@ TEST(PendingEditsTest, APageKeepsItsRowsWhateverHappensWhileItIsRead) {
 
 // After many edited rows that do not match any more, the search starts anew without them.
 TEST(PendingEditsTest, APageBehindManyUnmatchedRowsHasThoseOfAnUndoneOperation) {
-  const Folder folder;
-  const auto workspace = newFolderWorkspace(folder);
-  const auto trees = plantTrees(workspace, 200);
-  const auto edit = editOf(workspace);
-  check(edit->StartEditing());
-  operate(edit, [&] { setHeights(trees, where(u"OBJECTID <= 60"), 999); });
-  operate(edit, [&] { setHeights(trees, where(u"OBJECTID BETWEEN 61 AND 120"), 150); });
-  const auto rows = search(trees, ordered(u"Height <= 200", u"", 0, 1000));
-  check(edit->UndoEditOperation());
-  EXPECT_EQ(oidsOf(rows).size(), 140);
+  for (const auto& [height, readBefore] : {std::pair{150, 0}, std::pair{999, 1}}) {
+    SCOPED_TRACE(height);
+    const Folder folder;
+    const auto workspace = newFolderWorkspace(folder);
+    const auto trees = plantTrees(workspace, 200);
+    const auto edit = editOf(workspace);
+    check(edit->StartEditing());
+    operate(edit, [&] { setHeights(trees, where(u"OBJECTID <= 60"), 999); });
+    operate(edit, [&] { setHeights(trees, where(u"OBJECTID BETWEEN 71 AND 120"), height); });
+    const auto rows = search(trees, ordered(u"Height <= 200", u"", 0, 1000));
+    for (int i = 0; i < readBefore; ++i) EXPECT_TRUE(next(rows));
+    check(edit->UndoEditOperation());
+    EXPECT_EQ(oidsOf(rows).size(), 140 - readBefore);
+  }
 }
 
 TEST(PendingEditsTest, ASearchProjectsRowsThatAreEditedMeanwhile) {

@@ -143,17 +143,20 @@ TEST_P(CursorTest, RowsHoldOnlyTheRequestedFields) {
 TEST_P(CursorTest, EveryCallFindsTheSameFirstRows) {
   const auto transactions = query<ITransactions>(workspace);
   ASSERT_EQ(execute(u"CREATE INDEX SquaresByNameAndSize ON Squares (Name, Size)"), S_OK) << lastError();
-  for (const auto& first : {ordered(u"", u"", 0, 3), ordered(u"", u"LIMIT 3"), ordered(u"Size >= 0", u"", 0, 3),
-                            ordered(u"", u"ORDER BY Size < 0 LIMIT 3"), ordered(u"Size < 0", u"LIMIT 3")}) {
+  for (const auto& [first, expected] :
+       {std::pair{ordered(u"", u"", 0, 3), 3}, std::pair{ordered(u"", u"LIMIT 3"), 3},
+        std::pair{ordered(u"Size >= 0", u"", 0, 3), 3}, std::pair{ordered(u"", u"ORDER BY Size < 0 LIMIT 3"), 3},
+        std::pair{ordered(u"Size < 0", u"LIMIT 3"), 0}}) {
     ASSERT_EQ(transactions->StartTransaction(), S_OK);
     const Oids found = oidsOf(search(squares, first));
+    EXPECT_EQ(std::ssize(found), expected);
     EXPECT_EQ(squares->UpdateSearchedRows(first.get(), newBuffer(squares, {{}, {}, {}, 77}).get()), S_OK);
     EXPECT_EQ(oidsOf(search(squares, ordered(u"Size = 77", u"ORDER BY OBJECTID"))), found);
     EXPECT_EQ(squares->DeleteSearchedRows(first.get()), S_OK) << lastError();
     EXPECT_EQ(count(squares, where(u"Size = 77")), 0);
     EXPECT_EQ(count(squares), 10 - std::ssize(found));
     EXPECT_EQ(first->put_SubFields(BString(u"Name")), S_OK);
-    EXPECT_EQ(count(squares, first), found.empty() ? 0 : 3);
+    EXPECT_EQ(count(squares, first), expected);
     ASSERT_EQ(transactions->AbortTransaction(), S_OK);
   }
 }

@@ -124,6 +124,7 @@ TEST_F(TopologyExtension, AFailureAtAnyStepIsReturned) {
   }
   workspace->log = {.failingStep = 0, .failure = error::TableNotFound};
   ASSERT_EQ(listing->GetPrivateDatasetNames(vornDTFeatureClass, names.out()), S_OK);
+  ASSERT_TRUE(names);
   EXPECT_THAT(stringsIn(names), IsEmpty());
 }
 

@@ -42,8 +42,10 @@ const std::string& deltaTableJoin() {
 }
 
 std::optional<int32_t> findDeltaTable(Connection& connection, int32_t classId) {
-  Statement row = connection.prepare("SELECT delta.ID FROM " + deltaTableJoin() + "WHERE edited.ID = ?", classId);
-  if (!row.step()) return {};
+  Statement row =
+      connection.prepare("SELECT delta.ID, delta.Name FROM " + deltaTableJoin() + "WHERE edited.ID = ?", classId);
+  // Another program may have dropped the table without its class.
+  if (!row.step() || !isOwnTable(connection, row.text(1))) return {};
   return static_cast<int32_t>(row.integer(0));
 }
 

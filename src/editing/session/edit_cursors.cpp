@@ -162,6 +162,13 @@ void EditSearchCursor::leaveOutPlacedRows() {
   } else if (hasOffset_ || !search_.testsValues()) {
     rest = {};
   }
+  // The search of the stored rows left these out because of records that an undo or the end of the session has removed.
+  const auto skipping = hasOffset_ ? nullptr : query<ISkippedIds>(search_.stored);
+  if (const SharedIds skipped = skipping ? ask(*skipping, &ISkippedIds::get_SkippedIDs) : nullptr) {
+    const bool hasRecords = edits_->endings() == endings_ && edits_->delta().open();
+    rest =
+        rest.combined(vornSetUnion, hasRecords ? skipped->combined(vornSetDifference, *edits_->recorded()) : *skipped);
+  }
   if (rest.count() && search_.skippedInStore && !fetched_) {
     const Ref<IQueryFilter> all = selections::copyOfFilter(search_.stored.get());
     check(queryOrThrow<IQueryFilterDefinition3>(all)->SetOffsetAndLimit(-1, -1));

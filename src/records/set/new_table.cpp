@@ -60,7 +60,8 @@ Ref<ITable> createWithFreeName(IWorkspace& workspace, std::u16string_view wanted
   stem += wanted;
   std::u16string name = stem;
   for (int64_t number = 1;; name = stem + toUtf16(std::to_string(number++))) {
-    // Asking first is much faster than a creation that fails. But datasets that are not tables have names, too.
+    // Asking first is much faster than a creation that fails. That may still happen, if a dataset without a table has
+    // the name.
     if (hasTable(&workspace, BString(name)).value_or(false)) continue;
     Ref<ITable> table;
     const HRESULT result = createTableFor(workspace, name, fields, table);

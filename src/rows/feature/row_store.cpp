@@ -241,7 +241,8 @@ void RowStore::takeOver(IRow& stored, Purpose purpose) {
   RowRecord& record = this->record();
   auto& changes = entry<RowChanges>();
   const int32_t shapeField = entry<FeatureShape>().fieldIndex();
-  VARIANT_BOOL hasNewShape = VARIANT_FALSE;  // also if it was changed in place
+  // Also true if it was changed in place. The getter notes the row's stored shape, which isOthers needs.
+  VARIANT_BOOL hasNewShape = VARIANT_FALSE;
   if (shapeField >= 0) check(entry<ShapeChanges>().get_HasShapeChanged(&hasNewShape));
   const auto history = query<ITableWriteHistory>(record.owner());
   const uint32_t checksum = shapeChecksumIn(stored, shapeField);
