@@ -5,6 +5,7 @@
 #include <vorn/workspace.h>
 
 #include "core/errors.h"
+#include "core/tables/searches.h"
 #include "core/workspace/workspaces.h"
 #include "editing/session/difference_cursor.h"
 #include "framework/collections/enumerators.h"
@@ -103,8 +104,7 @@ class EditSessionDataChanges final : public Implements<EditSessionDataChanges, I
     const Ref<ITable> table = openTable(name);
     const Ref<IFIDSet> found = changedIds(*table, kind);
     IdSet ids;
-    check(found->Reset());
-    for (int64_t id = 0; fetched(found->Next(&id));) ids.add(id);
+    for (const int64_t id : selections::readIds(*found)) ids.add(id);
     return make<EditSessionDifferenceCursor, I>(*table, vornDifferenceKind{kind}, std::move(ids));
   }
 

@@ -345,10 +345,7 @@ IdSet DeltaTable::findIds(std::u16string_view condition) const {
 
 IdSet DeltaTable::findIds(IQueryFilter* filter, int64_t most) const {
   requireOpen();
-  const Ref<IQueryFilter> copy = selections::copyOfFilter(filter);
-  check(copy->put_SubFields(BString(sqlName(ask(*table_, &ITable::get_OIDFieldName).view()))));
-  if (const auto definition = query<IQueryFilterDefinition>(copy)) check(definition->put_PostfixClause(nullptr));
-  const Ref<ICursor> records = search(copy.get());
+  const Ref<ICursor> records = search(filterForIds(filter, ask(*table_, &ITable::get_OIDFieldName).view()).get());
   IdSet ids;
   for (Ref<IRow> row; ids.count() < most && fetchRow(*records, row);) ids.add(ask(*row, &IRow::get_OID));
   return ids;

@@ -151,7 +151,8 @@ Ref<IRow> EditSearchCursor::rowInPlace(int64_t id) {
 
 // Called after the last stored row. The only rows that follow are edited ones that match although their stored rows do
 // not. All other edited rows had their places among the stored ones, on this page or on another one. After the end of
-// the session nothing shows which is which: a cursor with an offset ends, and one without returns what it has not yet.
+// the session nothing shows which is which: a cursor with an offset ends, and one without returns all that it has not
+// returned yet.
 void EditSearchCursor::leaveOutPlacedRows() {
   if (!search_.keepsPlaces) return;
   IdSet rest = search_.recorded->combined(vornSetDifference, returnedRecords_);

@@ -19,7 +19,7 @@ class EditSession final : public Implements<EditSession, SessionEditing, Also<ID
   const SharedEdits& edits();
   // Null while the session has no table.
   PendingEdits* peekEdits() const noexcept { return edits_.get(); }
-  // The same, but releaseTable leaves it. Its table may be gone, so use only the operations.
+  // Also returns the edits that releaseTable has kept. Their table may be gone, so use only the operations.
   PendingEdits* keptEdits() const noexcept { return edits_ ? edits_.get() : released_.get(); }
 
  private:

@@ -187,9 +187,7 @@ bool SessionSearch::testsValues() const {
 IdSet SessionSearch::findStored(const EditedTable& table, const IdSet& ids) const {
   IdSet found;
   if (!ids.count()) return found;
-  const Ref<IQueryFilter> asStored = selections::copyOfFilter(filter.get());
-  check(asStored->put_SubFields(table.oidName));
-  if (const auto definition = query<IQueryFilterDefinition>(asStored)) check(definition->put_PostfixClause(nullptr));
+  const Ref<IQueryFilter> asStored = filterForIds(filter.get(), table.oidName.view());
   check(queryOrThrow<IQueryFilterFIDSet>(asStored)->putref_FIDSet(fidSetOf(ids).get()));
   for (const int64_t id : selections::readIds(*table.search(asStored.get()))) found.add(id);
   return found;
