@@ -1,6 +1,7 @@
 #include "rows/edit/edited_rows.h"
 
 #include <algorithm>
+#include <iterator>
 
 #include <vorn/rows.h>
 
@@ -20,8 +21,7 @@ Ref<IRow> storedRow(IUnknown* member) {
 
 EditedRows::EditedRows(ISet& rows) {
   EditedRows& record = outermost_ ? *outermost_ : *this;
-  check(rows.Reset());
-  for (Ref<IUnknown> member; fetched(rows.Next(member.out())) && member;) record.rows_.push_back(std::move(member));
+  std::ranges::move(elementsOf(rows), std::back_inserter(record.rows_));
   outermost_ = &record;
 }
 
@@ -41,10 +41,8 @@ void EditedRows::removeFrom(ISet& rows) {
     const auto table = ask(row, &IRow::get_Table);
     return std::any_of(first, last, [&](const auto& each) { return isSameClass(each.second.get(), table.get()); });
   };
-  check(rows.Reset());
-  for (Ref<IUnknown> member; fetched(rows.Next(member.out())) && member;)
+  for (const Ref<IUnknown>& member : elementsOf(rows))
     if (const auto row = storedRow(member.get()); row && isRecorded(*row)) check(rows.Remove(member.get()));
-  check(rows.Reset());
 }
 
 }  // namespace vorn

@@ -125,13 +125,8 @@ class SavedRows {
 // edit has succeeded.
 class WorkingSet {
  public:
-  explicit WorkingSet(ISet& given) : given_(given) {
-    check(given.Reset());
-    for (Ref<IUnknown> member; fetched(given.Next(member.out())) && member;) {
-      check(rows_->Add(member.get()));
-      members_.push_back(std::move(member));
-    }
-    check(given.Reset());
+  explicit WorkingSet(ISet& given) : given_(given), members_(elementsOf(given)) {
+    for (const Ref<IUnknown>& member : members_) check(rows_->Add(member.get()));
   }
   ISet& rows() noexcept { return *rows_; }
   void onCommitted() noexcept {
@@ -145,7 +140,7 @@ class WorkingSet {
  private:
   ISet& given_;
   const Ref<ISet> rows_ = createOrThrow<ISet>(CLSID_Set);
-  std::vector<Ref<IUnknown>> members_;
+  const std::vector<Ref<IUnknown>> members_;
 };
 
 bool hasParts(ITable* wholes) {
@@ -183,7 +178,7 @@ void storeUnsavedWholes(ISet& rows, SavedRows& before) {
   const EditedRows unmoved(*set);
   std::map<ITable*, bool> areWholes;
   for (Feature* const row : unsaved) {
-    const auto [table, isNew] = areWholes.try_emplace(static_cast<const RowRecord&>(*row).owner().get());
+    const auto [table, isNew] = areWholes.try_emplace(row->owner().get());
     if (isNew) table->second = hasParts(table->first);
     if (!table->second) continue;
     RowStore::readAgainForEdit({&row, 1});
@@ -228,13 +223,13 @@ template <class Edit>
 ChangedRows changeShapes(ISet& features, const Edit& edit, IRedrawArea* area, SavedRows& before) {
   ChangedRows changed;
   const Ref<ISpatialReference> system = edit.system();
+  const std::vector<Ref<IUnknown>> members = elementsOf(features);
   std::vector<Feature*> rows;
-  for (Ref<IUnknown> member; fetched(features.Next(member.out())) && member;)
+  for (const Ref<IUnknown>& member : members)
     if (Feature* const own = implementationOfRow(member.get())) rows.push_back(own);
   RowStore::readAgainForEdit(rows);
   for (Feature* const row : rows) before.add(*row);
-  check(features.Reset());
-  for (Ref<IUnknown> member; fetched(features.Next(member.out())) && member;) {
+  for (const Ref<IUnknown>& member : members) {
     const auto feature = query<IFeature>(member);
     if (!feature) throw Failure(error::FeatureNotFound, u"The set contains a row that is not a feature.");
     const auto shape = ask(*feature, &IFeature::get_ShapeCopy);
@@ -250,7 +245,6 @@ ChangedRows changeShapes(ISet& features, const Edit& edit, IRedrawArea* area, Sa
     replaceShape(*feature, shape);
     if (area) static_cast<void>(area->AddGeometry(shape.get()));
   }
-  check(features.Reset());
   return changed;
 }
 
@@ -277,12 +271,11 @@ HRESULT finishSetEdit(IRowImpl& row, VARIANT_BOOL end, HRESULT result) noexcept 
 // Removes the members of this row's table from `rows`, and returns those that are not deleted.
 Ref<ISet> FeatureEdit::extractRowsOfClass(ISet& rows) {
   const Ref<ITable>& owner = record().owner();
-  check(rows.Reset());
   Ref<ISet> found;
   check(create(CLSID_Set, found));
   Ref<ITable> compared = owner;  // the table of the previous row
   bool isOwn = true;
-  for (Ref<IUnknown> member; fetched(rows.Next(member.out())) && member;) {
+  for (const Ref<IUnknown>& member : elementsOf(rows)) {
     Ref<ITable> table;
     if (const auto buffer = query<IBufferTargetClass>(member))
       table = ask(*buffer, &IBufferTargetClass::get_TargetClass);
@@ -295,8 +288,6 @@ Ref<ISet> FeatureEdit::extractRowsOfClass(ISet& rows) {
     if (!isDeleted(member.get())) check(found->Add(member.get()));
     check(rows.Remove(member.get()));
   }
-  check(rows.Reset());
-  check(found->Reset());
   return found;
 }
 
@@ -306,9 +297,9 @@ HRESULT FeatureEdit::DeleteRowSet(ISet* rows) noexcept {
     const auto table = queryOrThrow<ITableWrite>(record().owner(), E_FAIL);
     WorkingSet working(*rows);
     const auto own = extractRowsOfClass(working.rows());
+    const std::vector<Ref<IUnknown>> deleted = elementsOf(*own);  // first, because it can fail
     check(table->DeleteSet(own.get()));
-    check(own->Reset());
-    for (Ref<IUnknown> member; fetched(own->Next(member.out())) && member;)
+    for (const Ref<IUnknown>& member : deleted)
       if (const auto row = query<IRowImpl>(member)) check(row->MarkDeleted());
     working.onCommitted();
   });

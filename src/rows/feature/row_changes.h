@@ -117,7 +117,7 @@ class ShapeChanges : public FeatureEntry<ShapeChanges, IFeatureChanges, IFeature
   // may also have restored the shape that this row object had replaced. That one is not the others'.
   bool isOthers(uint32_t checksum) noexcept;
   // Notes the stored shape that the row has now, and the write (see ITableWriteHistory) in which this row object has
-  // stored it. That is 0 if it was not this one, or if the table has no history.
+  // stored it. That is 0 if the row object has only read the shape, or if the table has no history.
   void noteStored(int64_t write);
   bool hasChanged() noexcept;  // also if it was changed in place
 

@@ -211,7 +211,7 @@ void RowStore::readAgainForEdit(std::span<Feature* const> rows) {
     std::vector<int64_t> ids;
     for (const auto& [id, row] : byId)
       if (ids.empty() || ids.back() != id) ids.push_back(id);
-    const Ref<ITable>& table = static_cast<const RowRecord&>(*rows.front()).owner();
+    const Ref<ITable>& table = rows.front()->owner();
     const Variant array = selections::idArrayOf(ids);
     Ref<ICursor> cursor;
     const HRESULT opened = keepingErrorInfo([&] { return table->GetRows(array, VARIANT_FALSE, cursor.out()); });

@@ -161,8 +161,7 @@ class RelationshipCheck::Role {
     } else {
       Ref<ISet> objects;
       check(relation_->GetObjectsRelatedToObject(queryOrThrow<IObject>(&row).get(), objects.out()));
-      check(objects->Reset());
-      for (Ref<IUnknown> object; fetched(objects->Next(object.out()));) related.emplace_back(object.get());
+      for (const Ref<IUnknown>& object : elementsOf(*objects)) related.emplace_back(object.get());
     }
     return related;
   }
