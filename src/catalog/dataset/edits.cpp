@@ -233,14 +233,18 @@ std::optional<std::u16string> CatalogEdits::pathOf(IWorkspace& workspace, ICatal
   return std::ranges::count(paths, present.view()) ? present.str() : paths.front();
 }
 
-// Calls `use` with both ends of each containment that has one of the items at this end.
+// Calls `use` with both ends of each containment that has one of the items at this end. It may append to the list.
 void CatalogEdits::forEachContainment(IWorkspace& workspace, const char16_t* end, const std::vector<Guid>& items,
                                       const std::function<void(const Guid& container, const Guid& content)>& use) {
-  catalog().relationships.read(
-      workspace, isIn(end, items) + u" AND " + isContainment(catalog()), u"OriginID,DestID", [&](IRow& row) {
-        const auto link = catalog().relationships.valueOf(workspace, row);
-        use(ask(*link, &ICatalogRelationship::get_OriginID), ask(*link, &ICatalogRelationship::get_DestID));
-      });
+  for (size_t next = 0; next < items.size();) {
+    const std::vector<Guid> batch = batchAt(items, next);
+    next += batch.size();
+    catalog().relationships.read(
+        workspace, isIn(end, batch) + u" AND " + isContainment(catalog()), u"OriginID,DestID", [&](IRow& row) {
+          const auto link = catalog().relationships.valueOf(workspace, row);
+          use(ask(*link, &ICatalogRelationship::get_OriginID), ask(*link, &ICatalogRelationship::get_DestID));
+        });
+  }
 }
 
 // Returns the items and everything in them, directly or not. Containers come before their contents. Only in files that
@@ -253,16 +257,12 @@ std::vector<Guid> CatalogEdits::withContents(IWorkspace& workspace, const std::v
     if (missing.emplace(item, 0).second) found.push_back(item);
   };
   std::ranges::for_each(items, add);
-  for (size_t next = 0; next < found.size();) {
-    const std::vector<Guid> containers = batchAt(found, next);
-    next += containers.size();
-    forEachContainment(workspace, c_fnCatalogRelationshipsOriginID, containers,
-                       [&](const Guid& container, const Guid& content) {
-                         add(content);
-                         contents[container].push_back(content);
-                         ++missing[content];
-                       });
-  }
+  forEachContainment(workspace, c_fnCatalogRelationshipsOriginID, found,
+                     [&](const Guid& container, const Guid& content) {
+                       add(content);
+                       contents[container].push_back(content);
+                       ++missing[content];
+                     });
 
   std::ranges::copy_if(found, std::back_inserter(ordered), [&](const Guid& item) { return missing[item] == 0; });
   for (size_t next = 0; next < ordered.size(); ++next)
@@ -275,15 +275,10 @@ std::vector<Guid> CatalogEdits::withContents(IWorkspace& workspace, const std::v
 void CatalogEdits::requireNotInItself(IWorkspace& workspace, const Guid& item) {
   std::vector<Guid> containers{item};
   std::unordered_set<Guid> known;
-  for (size_t next = 0; next < containers.size();) {
-    const std::vector<Guid> contents = batchAt(containers, next);
-    next += contents.size();
-    forEachContainment(workspace, c_fnCatalogRelationshipsDestID, contents, [&](const Guid& container, const Guid&) {
-      if (container == item)
-        throw Failure(E_INVALIDARG, u"An item cannot be in itself or in an item that it contains.");
-      if (known.insert(container).second) containers.push_back(container);
-    });
-  }
+  forEachContainment(workspace, c_fnCatalogRelationshipsDestID, containers, [&](const Guid& container, const Guid&) {
+    if (container == item) throw Failure(E_INVALIDARG, u"An item cannot be in itself or in an item that it contains.");
+    if (known.insert(container).second) containers.push_back(container);
+  });
 }
 
 // Call this when items have been renamed or have got other containers. Updates their paths and those of everything in

@@ -1,6 +1,7 @@
 #include "catalog/values/item_documentation.h"
 
 #include <optional>
+#include <string_view>
 
 #include <vorn/errors.h>
 #include <vorn/metadata.h>
@@ -13,6 +14,17 @@
 #include "platform/values/variant.h"
 
 namespace vorn::catalog {
+namespace {
+
+// Returns the document without its XML declaration, if it begins with one.
+std::u16string_view withoutDeclaration(std::u16string_view xml) noexcept {
+  constexpr std::u16string_view kStart = u"<?xml";  // "<?xml-stylesheet" is another instruction
+  const bool isDeclared = xml.starts_with(kStart) && xml.find_first_of(u" \t\r\n") == kStart.size();
+  const size_t end = isDeclared ? xml.find(u"?>") : xml.npos;
+  return end == xml.npos ? xml : xml.substr(end + 2);
+}
+
+}  // namespace
 
 Variant lateValueOf(const ItemValues& item, const char16_t* column, const Variant& last) {
   const auto workspace = queryOrThrow<IWorkspace>(ask(*item.workspace, &IName::Open));

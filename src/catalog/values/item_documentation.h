@@ -1,8 +1,6 @@
 // The metadata documents of catalog items, and how they are read from their rows on demand.
 #pragma once
 
-#include <string_view>
-
 #include <vorn/collections.h>
 #include <vorn/ref.h>
 
@@ -19,13 +17,5 @@ Variant lateValueOf(const ItemValues& item, const char16_t* column, const Varian
 Variant storedDocument(IPropertySet* document);
 // Returns the stored document. Throws on a failure.
 Ref<IPropertySet> readDocument(const VARIANT& bytes);
-
-// Returns the document without its XML declaration, if it begins with one.
-constexpr std::u16string_view withoutDeclaration(std::u16string_view xml) noexcept {
-  constexpr std::u16string_view kStart = u"<?xml";  // "<?xml-stylesheet" is another instruction
-  const bool isDeclared = xml.starts_with(kStart) && xml.find_first_of(u" \t\r\n") == kStart.size();
-  const size_t end = isDeclared ? xml.find(u"?>") : xml.npos;
-  return end == xml.npos ? xml : xml.substr(end + 2);
-}
 
 }  // namespace vorn::catalog
