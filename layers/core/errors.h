@@ -24,6 +24,14 @@ std::u16string rowText(std::u16string_view className, std::optional<int64_t> oid
 // Whether a host's object, such as the table of a back end, does not support what was asked.
 constexpr bool isUnsupported(HRESULT result) noexcept { return result == E_NOTIMPL || result == error::NotSupported; }
 
+// Like check, but ignores this one failure, and clears its description.
+//
+//   checkExcept<error::ItemNotFound>(catalog->GetItem(uuid, item.out()));  // `item` may be null then
+template <HRESULT expected>
+void checkExcept(HRESULT result) {
+  check(result == expected ? SetErrorInfo(0, nullptr) : result);
+}
+
 // Adds context to a failure that a callee has just reported. A failure that starts here uses refuse.
 template <class I>
 HRESULT chainError(HRESULT result, std::u16string_view detail = {}) noexcept {

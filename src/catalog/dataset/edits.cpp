@@ -17,6 +17,7 @@
 #include "core/catalog/catalog.h"
 #include "core/catalog/catalog_path.h"
 #include "core/catalog/catalog_tables.h"
+#include "core/errors.h"
 #include "framework/text/text.h"
 #include "platform/or_throw.h"
 
@@ -314,9 +315,9 @@ std::vector<Guid> CatalogEdits::updatePathsAfter(IWorkspace& workspace, ICatalog
   for (ICatalogRelationship* relationship : {previous, present}) {
     if (!relationship) continue;
     Ref<ICatalogRelationshipType> type;
-    const HRESULT result =
-        catalog().GetRelationshipType(ask(*relationship, &ICatalogRelationship::get_Type), type.out());
-    check(result == error::ItemNotFound ? SetErrorInfo(0, nullptr) : result);  // the type may have been deleted
+    // The type may have been deleted.
+    checkExcept<error::ItemNotFound>(
+        catalog().GetRelationshipType(ask(*relationship, &ICatalogRelationship::get_Type), type.out()));
     if (!type || !ask(*type, &ICatalogRelationshipType::get_IsContainment)) continue;
     items.push_back(ask(*relationship, &ICatalogRelationship::get_DestID));
     if (relationship == present) requireNotInItself(workspace, items.back());

@@ -11,6 +11,7 @@
 
 #include "core/catalog/catalog.h"
 #include "core/catalog/catalog_tables.h"
+#include "core/errors.h"
 #include "core/workspace/atomic_change.h"
 #include "core/workspace/schema_access.h"
 #include "core/workspace/workspace_extension.h"
@@ -191,11 +192,9 @@ class CatalogDatasetWorkspaceExtension final
 
     const BString fullName = qualifiedName(name);
     Ref<ICatalogItem> item;
-    const HRESULT found =
-        workspaceCatalog<ICatalogSearch>()->GetItemByPhysicalName(kCatalogDatasetItemType, fullName, item.out());
-    if (succeeded(found)) throw Failure(error::DatasetExists, fullName.str());
-    if (found != error::ItemNotFound) throwCalleeFailure(found);
-    check(SetErrorInfo(0, nullptr));
+    checkExcept<error::ItemNotFound>(
+        workspaceCatalog<ICatalogSearch>()->GetItemByPhysicalName(kCatalogDatasetItemType, fullName, item.out()));
+    if (item) throw Failure(error::DatasetExists, fullName.str());
 
     std::vector<Ref<IDataset>>& known = datasets();
     AtomicChange change(opened.get());

@@ -15,6 +15,7 @@
 #include "core/catalog/catalog.h"
 #include "core/catalog/catalog_tables.h"
 #include "core/catalog/release_info.h"
+#include "core/errors.h"
 #include "core/names/object_classes.h"
 #include "core/replicas/replica_items.h"
 #include "core/schema/field_lookup.h"
@@ -118,8 +119,8 @@ void UpgradePhases::createCatalogTables() {
     for (const char16_t* table :
          {c_tnCatalogItems, c_tnCatalogItemTypes, c_tnCatalogRelationships, c_tnCatalogRelationshipTypes})
       log_.require(text::CatalogTableNotDeleted, table, [&] {
-        const HRESULT deleted = queryOrThrow<IWorkspaceContainedNames>(workspace)->DeleteSystemTable(BString(table));
-        check(deleted == error::TableNotFound ? SetErrorInfo(0, nullptr) : deleted);
+        checkExcept<error::TableNotFound>(
+            queryOrThrow<IWorkspaceContainedNames>(workspace)->DeleteSystemTable(BString(table)));
       });
     log_.write(text::OldCatalogTablesDeleted);
     created = catalog_->Create(workspace, name, 0, nullptr);

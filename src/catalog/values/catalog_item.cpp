@@ -10,6 +10,7 @@
 #include "catalog/values/stored_xml.h"
 #include "catalog/values/visibility.h"
 #include "core/catalog/catalog_tables.h"
+#include "core/errors.h"
 #include "core/schema/values.h"
 #include "framework/cloning/cloning.h"
 #include "framework/text/text.h"
@@ -144,8 +145,7 @@ HRESULT CatalogItem::get_Shape(IGeometry** shape) noexcept {
     if (values_.known & catalog::ShapeColumn || !values_.definition) return orNone(values_.shape);
     // Searches leave the shape out, which was made from the definition. A damaged definition has none.
     Ref<IUnknown> element;
-    const HRESULT read = get_DataElement(element.out());
-    check(read == error::XmlNotParsed ? SetErrorInfo(0, nullptr) : read);
+    checkExcept<error::XmlNotParsed>(get_DataElement(element.out()));
     return orNone(element ? catalog::footprintOf(*element) : nullptr);
   });
 }

@@ -86,8 +86,7 @@ class DomainLink {
   DomainLink(const ValidatedClass& owner, BSTR domain)
       : catalog_(schema_readers::openCatalog(owner.workspace)),
         classItem_(ask(*owner.tableAs<IDatasetRegistration>(), &IDatasetRegistration::get_ItemUUID)) {
-    const HRESULT result = GdbCatalogUtil::GetDomainID(owner.workspace, domain, domainItem_);
-    check(result == error::ItemNotFound ? SetErrorInfo(0, nullptr) : result);
+    checkExcept<error::ItemNotFound>(GdbCatalogUtil::GetDomainID(owner.workspace, domain, domainItem_));
   }
 
   void add() const {
@@ -97,15 +96,15 @@ class DomainLink {
     check(link->put_Type(kDomainInDataset));
     check(link->put_OriginID(classItem_));
     check(link->put_DestID(domainItem_));
-    const HRESULT result = queryOrThrow<ICatalogEdit>(catalog_)->AddRelationship(link.get(), added.out());
-    check(result == error::ItemRelationshipExists ? SetErrorInfo(0, nullptr) : result);
+    checkExcept<error::ItemRelationshipExists>(
+        queryOrThrow<ICatalogEdit>(catalog_)->AddRelationship(link.get(), added.out()));
   }
 
   void remove() const {
     if (!hasItems()) return;
     Ref<ICatalogRelationship> link;
-    const HRESULT result = catalog_->GetRelationshipByEnds(kDomainInDataset, classItem_, domainItem_, link.out());
-    check(result == error::ItemNotFound ? SetErrorInfo(0, nullptr) : result);
+    checkExcept<error::ItemNotFound>(
+        catalog_->GetRelationshipByEnds(kDomainInDataset, classItem_, domainItem_, link.out()));
     if (link)
       check(queryOrThrow<ICatalogEdit>(catalog_)->DeleteRelationship(ask(*link, &ICatalogRelationship::get_UUID)));
   }
