@@ -101,8 +101,7 @@ std::vector<Guid> GdbCatalogUtil::TypeWithAncestors(ICatalogSearch& catalog, con
   for (Guid type = itemType; type != Guid{} && !std::ranges::count(types, type);) {
     types.push_back(type);
     Ref<ICatalogItemType> found;
-    const HRESULT result = catalog.GetItemType(type, found.out());
-    check(result == error::ItemNotFound ? SetErrorInfo(0, nullptr) : result);
+    checkExcept<error::ItemNotFound>(catalog.GetItemType(type, found.out()));
     type = found ? ask(*found, &ICatalogItemType::get_ParentTypeID) : Guid{};
   }
   return types;

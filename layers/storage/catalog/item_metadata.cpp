@@ -2,6 +2,7 @@
 
 #include "core/catalog/catalog.h"
 #include "core/catalog/release_info.h"
+#include "core/errors.h"
 #include "core/metadata/plain_metadata.h"
 #include "platform/or_throw.h"
 #include "storage/workspace/workspace.h"
@@ -22,9 +23,9 @@ struct ItemKey {
 Ref<IPropertySet> readItemMetadata(Workspace& workspace, const MetadataOwner& owner) {
   const ItemKey item(owner);
   Ref<IPropertySet> metadata;
-  const HRESULT result = queryOrThrow<ICatalogDatasetMetadata>(workspace.openCatalog())
-                             ->GetDocumentation(item.type, item.name, metadata.out());
-  check(result == error::ItemNotFound ? SetErrorInfo(0, nullptr) : result);  // a table without a registration
+  // A table may have no registration.
+  checkExcept<error::ItemNotFound>(queryOrThrow<ICatalogDatasetMetadata>(workspace.openCatalog())
+                                       ->GetDocumentation(item.type, item.name, metadata.out()));
   return metadata ? metadataOfDocument(metadata) : nullptr;
 }
 

@@ -9,6 +9,7 @@
 
 #include "core/catalog/catalog.h"
 #include "core/catalog/catalog_path.h"
+#include "core/errors.h"
 #include "core/replicas/replica_items.h"
 #include "platform/answer.h"
 #include "platform/or_throw.h"
@@ -199,8 +200,7 @@ std::vector<ItemOwner> Publication::takeUnpublished() {
 Ref<ICatalogItem> Publication::findItem(const Guid& uuid) {
   Ref<ICatalogItem> item;
   if (uuid == Guid{}) return item;
-  const HRESULT result = search_->GetItem(uuid, item.out());
-  check(result == error::ItemNotFound ? SetErrorInfo(0, nullptr) : result);
+  checkExcept<error::ItemNotFound>(search_->GetItem(uuid, item.out()));
   return item;
 }
 
@@ -340,8 +340,8 @@ void Publication::link(const Guid& type, const Guid& origin, const Guid& destina
   check(relationship->put_OriginID(origin));
   check(relationship->put_DestID(destination));
   check(relationship->putref_Attributes(attributes.get()));
-  const HRESULT result = edit_->AddRelationship(relationship.get(), Ref<ICatalogRelationship>().out());
-  check(result == error::ItemRelationshipExists ? SetErrorInfo(0, nullptr) : result);
+  checkExcept<error::ItemRelationshipExists>(
+      edit_->AddRelationship(relationship.get(), Ref<ICatalogRelationship>().out()));
 }
 
 void Publication::relate(const Subject& subject) {
