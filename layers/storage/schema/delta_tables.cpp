@@ -22,22 +22,23 @@ bool hasRecords(Connection& connection, std::u16string_view deltaTable) {
 
 bool isDeltaTable(const TableSchema& table) noexcept {
   const std::u16string_view name = table.name, suffix = kDeltaSuffix;
-  size_t count = table.fields.size();
-  const auto isFlag = [&](size_t field, std::u16string_view flag) {
-    return table.fields[field].type == vornFieldTypeSmallInteger && FoldCaseEqual()(table.fields[field].name, flag);
+  const size_t count = table.fields.size();
+  const auto isField = [&](size_t field, std::u16string_view name, vornFieldType type) {
+    return table.fields[field].type == type && FoldCaseEqual()(table.fields[field].name, name);
   };
   if (name.size() <= suffix.size() || !FoldCaseEqual()(name.substr(name.size() - suffix.size()), suffix)) return false;
-  if (count && FoldCaseEqual()(table.fields[count - 1].name, kDeltaChanged)) --count;
-  return count > 2 && isFlag(count - 2, kDeltaIsNew) && isFlag(count - 1, kDeltaIsDeleted);
+  return count > 3 && isField(count - 3, kDeltaIsNew, vornFieldTypeSmallInteger) &&
+         isField(count - 2, kDeltaIsDeleted, vornFieldTypeSmallInteger) &&
+         isField(count - 1, kDeltaChanged, vornFieldTypeString);
 }
 
 const std::string& deltaTableJoin() {
   static const std::string join = fmt::format(
       "vorn_ObjectClasses AS edited JOIN vorn_ObjectClasses AS delta ON delta.Name = edited.Name || '{}' AND "
       "(SELECT group_concat(FieldName || Type) FROM (SELECT FieldName, Type FROM vorn_FieldInfo "
-      "WHERE ClassID = delta.ID AND FieldName <> '{}' ORDER BY Position DESC LIMIT 2)) = '{}{},{}{}' ",
-      toUtf8(kDeltaSuffix), toUtf8(kDeltaChanged), toUtf8(kDeltaIsDeleted), int{vornFieldTypeSmallInteger},
-      toUtf8(kDeltaIsNew), int{vornFieldTypeSmallInteger});
+      "WHERE ClassID = delta.ID ORDER BY Position DESC LIMIT 3)) = '{}{},{}{},{}{}' ",
+      toUtf8(kDeltaSuffix), toUtf8(kDeltaChanged), int{vornFieldTypeString}, toUtf8(kDeltaIsDeleted),
+      int{vornFieldTypeSmallInteger}, toUtf8(kDeltaIsNew), int{vornFieldTypeSmallInteger});
   return join;
 }
 
