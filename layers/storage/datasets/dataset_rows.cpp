@@ -21,6 +21,7 @@ namespace {
 
 // The condition for the rows of vorn_RelationshipClasses whose class has a relationship table.
 constexpr char kHasTable[] = "(IsAttributed IS TRUE OR Cardinality IS 3)";
+static_assert(vornRelCardinalityManyToMany == 3);
 
 // The names of the datasets that are not also tables.
 std::string datasetNames() {

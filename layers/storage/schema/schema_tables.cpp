@@ -51,9 +51,9 @@ constexpr SystemTable kSystemTables[] = {
     {c_tnReplicas, SystemTable::Engine, system_columns::kReplicas, "Definition BLOB", "($Container, {0}.ID)"},
     {c_tnReplicaDatasets, SystemTable::Engine, system_columns::kReplicaDatasets},
     {c_tnRangeDomains, SystemTable::DomainView, system_columns::kRangeDomains,
-     "SELECT ID, MinValue, MaxValue FROM vorn_Domains WHERE DomainType = 1"},
+     "SELECT ID, MinValue, MaxValue FROM vorn_Domains WHERE DomainType = $RangeDomain"},
     {c_tnCodedValueDomains, SystemTable::DomainView, system_columns::kCodedValueDomains,
-     "SELECT ID, Definition FROM vorn_Domains WHERE DomainType = 2"},
+     "SELECT ID, Definition FROM vorn_Domains WHERE DomainType = $CodedValueDomain"},
     {c_tnTopoRules, SystemTable::Plain, system_columns::kTopoRules},
     {c_tnEdgeConnRules, SystemTable::Plain, system_columns::kEdgeConnRules},
     {c_tnJnConnRules, SystemTable::Plain, system_columns::kJnConnRules},
@@ -104,7 +104,7 @@ std::string creationSql(const SystemTable& table) {
     addToSqlList(columns, toUtf8(column.name));
     if (!isView) columns += fmt::format(" {}", declarationOf(column.type));
   }
-  if (isView) return fmt::format("CREATE VIEW {} ({}) AS {};", table.sqlName(), columns, table.more);
+  if (isView) return fmt::format("CREATE VIEW {} ({}) AS {};", table.sqlName(), columns, withNumbers(table.more));
   if (table.more) columns += fmt::format(", {}", table.more);
   return fmt::format("CREATE TABLE {} ({});", table.sqlName(), columns);
 }
@@ -182,6 +182,8 @@ bool hasTable(Connection& connection, std::string_view sqlName) {
 std::string withNumbers(std::string sql) {
   constexpr std::pair<std::string_view, int32_t> kNumbers[] = {
       {"$Domain", vornDTAny},
+      {"$RangeDomain", vornDTRange},
+      {"$CodedValueDomain", vornDTCodedValue},
       {"$Container", vornDTContainer},
       {"$FeatureDataset", vornDTFeatureDataset},
       {"$GeometricNetwork", vornDTGeometricNetwork},

@@ -71,7 +71,7 @@ void trackChanges(Connection& connection, std::string_view table);
 bool hasTable(Connection& connection, std::string_view sqlName);
 
 // Replaces names of numbers that the system tables store: $Table stands for vornDTTable, and likewise the other types
-// of datasets that a workspace records, $Domain (vornDTAny) and $RelationshipRule.
+// of datasets that a workspace records, $Domain (vornDTAny), $RelationshipRule, $RangeDomain and $CodedValueDomain.
 std::string withNumbers(std::string sql);
 
 // Whether the file's catalog holds the release record 3.0.0. The mere presence of catalog tables does not count.
