@@ -248,8 +248,8 @@ void CatalogEdits::forEachContainment(IWorkspace& workspace, const char16_t* end
   }
 }
 
-// Returns the items and everything in them, directly or not. Containers come before their contents. Only in files that
-// older versions have written, containers may contain each other.
+// Returns the items and everything in them, directly or not. Containers come before their contents, unless another
+// program has made them contain each other.
 std::vector<Guid> CatalogEdits::withContents(IWorkspace& workspace, const std::vector<Guid>& items) {
   std::vector<Guid> found, ordered;
   std::unordered_map<Guid, std::vector<Guid>> contents;
