@@ -11,6 +11,7 @@
 #include "core/schema/field_types.h"
 #include "core/sql/sql.h"
 #include "framework/text/utf8.h"
+#include "platform/answer.h"
 #include "storage/queries/named_tables.h"
 #include "storage/schema/attribute_rules.h"
 #include "storage/schema/compound_selects.h"

@@ -1,6 +1,7 @@
 #include "storage/schema/domains.h"
 
 #include <vorn/errors.h>
+#include <vorn/workspace.h>
 
 #include "framework/cloning/cloning.h"
 #include "framework/text/utf8.h"

@@ -10,6 +10,7 @@
 #include "catalog/values/stored_xml.h"
 #include "core/catalog/catalog_tables.h"
 #include "core/schema/field_lookup.h"
+#include "framework/cloning/cloning.h"
 #include "platform/or_throw.h"
 #include "platform/values/variant.h"
 
