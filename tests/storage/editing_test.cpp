@@ -1,4 +1,6 @@
 // Edit sessions: saving, discarding, undo and events.
+#include <functional>
+
 #include <vorn/events.h>
 
 #include "geometry/shapes.h"
@@ -23,12 +25,12 @@ class EditListener final : public Implements<EditListener, IWorkspaceEditEvents>
   HRESULT OnUndoEditOperation() noexcept override { return note("undone "); }
   HRESULT OnRedoEditOperation() noexcept override { return note("redone "); }
   std::string received;
-  Ref<IWorkspaceEdit> released;  // by the next event
+  std::function<void()> react = [] {};  // to each event
 
  private:
   HRESULT note(const char* what) noexcept {
     received += what;
-    released = nullptr;
+    react();
     return S_OK;
   }
 };
@@ -109,9 +111,9 @@ TEST_P(EditingTest, ASinkMayReleaseTheWorkspaceWhoseEditsAreRolledBack) {
     check(query<IConnectionPointContainer>(edit)->FindConnectionPoint(IWorkspaceEditEvents::iid, events.out()));
     check(events->Advise(static_cast<IWorkspaceEditEvents*>(listener.get()), &cookie));
     IWorkspaceEdit* const last = edit.get();
-    listener->released = std::move(edit);
+    listener->react = [&] { edit = nullptr; };
     EXPECT_EQ(isUndone ? last->UndoEditOperation() : last->AbortEditOperation(), S_OK);
-    EXPECT_FALSE(listener->released);
+    EXPECT_FALSE(edit);
     EXPECT_EQ(events->Unadvise(cookie), S_OK);
   }
 }
@@ -150,6 +152,26 @@ TEST_P(EditingTest, ClosingTheWorkspaceDiscardsUnsavedEdits) {
     EXPECT_EQ(openInsert(notes)->InsertRow(newBuffer(notes, {u"lost"}).get(), nullptr), S_OK);
   }
   EXPECT_EQ(count(openTable(openWorkspace(folder.file()), u"Notes")), 0);
+}
+
+TEST_P(EditingTest, ASinkMayOpenTheFileOfAWorkspaceThatIsBeingClosed) {
+  for (const Guid& kind : {CLSID_LocalWorkspaceFactory, CLSID_FolderWorkspaceFactory}) {
+    const Folder folder;
+    const auto listener = Ref<EditListener>::adopt(new EditListener);
+    Ref<IWorkspace> opened;
+    {
+      const auto workspace = newWorkspace(folder.file(), kind);
+      newTable(workspace, u"Notes", newFields({newField(u"Text", vornFieldTypeString)}));
+      Ref<IConnectionPoint> events;
+      uint32_t cookie = 0;
+      check(query<IConnectionPointContainer>(workspace)->FindConnectionPoint(IWorkspaceEditEvents::iid, events.out()));
+      check(events->Advise(static_cast<IWorkspaceEditEvents*>(listener.get()), &cookie));
+      check(query<IWorkspaceEdit>(workspace)->StartEditing());
+      listener->react = [&] { opened = openWorkspace(folder.file(), kind); };
+    }
+    ASSERT_TRUE(opened);
+    EXPECT_EQ(count(openTable(opened, u"Notes")), 0);
+  }
 }
 
 INSTANTIATE_FOR_EACH_KIND(EditingTest);

@@ -69,6 +69,11 @@ Ref<Workspace> Workspace::open(const WorkspaceKind& kind, const std::string& pat
 }
 
 void Workspace::FinalRelease() noexcept {
+  {  // first, because event sinks and extensions may open the file again, and must not get this object
+    OpenWorkspaces& open = openWorkspaces();
+    const std::scoped_lock lock(open.mutex);
+    std::erase_if(open.byKey, [&](const auto& entry) { return entry.second == this; });
+  }
   stopPublishing();  // what remains is rolled back, or published by the next change
   endAtomicChanges();
   if (hasEditSession()) static_cast<void>(WorkspaceEditSession::StopEditing(VARIANT_FALSE));
@@ -77,9 +82,6 @@ void Workspace::FinalRelease() noexcept {
   closeCatalog();
   shutDownExtensions();
   clearHelper();
-  OpenWorkspaces& open = openWorkspaces();
-  const std::scoped_lock lock(open.mutex);
-  std::erase_if(open.byKey, [&](const auto& entry) { return entry.second == this; });
 }
 
 }  // namespace vorn::storage
