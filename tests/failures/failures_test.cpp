@@ -16,10 +16,13 @@ namespace {
 using namespace stored;
 
 constexpr std::pair<Resource, const char*> kResources[] = {
-    {Resource::Memory, "allocation"}, {Resource::DatabaseMemory, "allocation of SQLite"},
-    {Resource::Write, "write"},       {Resource::Sync, "fsync"},
-    {Resource::Rename, "rename"},     {Resource::Unlink, "unlink"},
-    {Resource::Link, "link"},         {Resource::TextMemory, "allocation of ICU"},
+    {Resource::Memory, "allocation"},
+    {Resource::DatabaseMemory, "allocation of SQLite"},
+    {Resource::Write, "write"},
+    {Resource::Sync, "fsync"},
+    {Resource::Rename, "rename"},
+    {Resource::Unlink, "unlink"},
+    {Resource::TextMemory, "allocation of ICU"},
 };
 
 using Uses = std::array<int32_t, std::size(kResources)>;

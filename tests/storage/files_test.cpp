@@ -9,6 +9,8 @@
 #include <fstream>
 #include <functional>
 
+#include <vorn/workspace_connections.h>
+
 #include "storage/rows.h"
 #include "support/failing_memory.h"
 #include "support/file_content.h"
@@ -340,6 +342,24 @@ TEST(FilesTest, EveryoneWhoMayWriteAFileCanLockItsSchemas) {
   EXPECT_EQ(colleague.ask(0), error::LockRefused);
   EXPECT_EQ(lock->ChangeSchemaLock(vornSharedSchemaLock), S_OK) << lastError();
   EXPECT_EQ(colleague.ask(0), S_OK);
+}
+
+// FAT has no hard links, and over NFS a file cannot be renamed on condition that the new name is free.
+TEST(FilesTest, NewFilesGetTheirNamesOnEachFileSystem) {
+  for (const Resource missing : {Resource::HardLink, Resource::ConditionalRename}) {
+    const Folder folder;
+    const FailingCalls unsupported(missing, 0);
+    makeWorkspace(folder.file());
+    const auto notes = openTable(openWorkspace(folder.file()), u"Notes");
+    EXPECT_EQ(query<ISchemaLock>(notes)->ChangeSchemaLock(vornExclusiveSchemaLock), S_OK) << lastError();
+    const auto writer = create<IConnectionFileWriter>(CLSID_LocalWorkspaceFactory);
+    const auto properties = ask(*openWorkspace(folder.file()), &IWorkspace::get_ConnectionProperties);
+    for (const HRESULT result : {S_OK, error::DatasetExists})
+      EXPECT_EQ(writer->WriteConnectionFile(properties.get(), wide(folder.file("a.xun")), VARIANT_FALSE, nullptr),
+                result)
+          << lastError();
+    EXPECT_EQ(listFolder(folder), "a.xun test.db test.db-locks test.db-shm test.db-wal ");
+  }
 }
 
 // Any side file that the reader created would lock out the database's owner.

@@ -12,9 +12,9 @@ namespace {
 
 using vorn::Resource;
 
-bool refuse(Resource resource) noexcept {
+bool refuse(Resource resource, int error = EIO) noexcept {
   if (!vorn::FailingCalls::refuse(resource)) return false;
-  errno = resource == Resource::Write ? ENOSPC : EIO;
+  errno = error;
   return true;
 }
 
@@ -35,15 +35,15 @@ Function* systems(const char* name, Function*) noexcept {
 extern "C" {
 ssize_t write(int file, const void* data, size_t size) {
   static const auto next = systems("write", &write);
-  return refuse(Resource::Write) ? -1 : next(file, data, size);
+  return refuse(Resource::Write, ENOSPC) ? -1 : next(file, data, size);
 }
 ssize_t pwrite(int file, const void* data, size_t size, off_t position) {
   static const auto next = systems("pwrite", &pwrite);
-  return refuse(Resource::Write) ? -1 : next(file, data, size, position);
+  return refuse(Resource::Write, ENOSPC) ? -1 : next(file, data, size, position);
 }
 ssize_t pwrite64(int file, const void* data, size_t size, off_t position) {
   static const auto next = systems("pwrite64", &pwrite64);
-  return refuse(Resource::Write) ? -1 : next(file, data, size, position);
+  return refuse(Resource::Write, ENOSPC) ? -1 : next(file, data, size, position);
 }
 int fsync(int) { return waitForDisk(); }
 int fdatasync(int) { return waitForDisk(); }
@@ -51,9 +51,14 @@ int rename(const char* from, const char* to) noexcept {
   static const auto next = systems("rename", &rename);
   return refuse(Resource::Rename) ? -1 : next(from, to);
 }
+int renameat2(int fromFolder, const char* from, int toFolder, const char* to, unsigned flags) noexcept {
+  static const auto next = systems("renameat2", &renameat2);
+  if (refuse(Resource::Rename) || refuse(Resource::ConditionalRename, EINVAL)) return -1;
+  return next(fromFolder, from, toFolder, to, flags);
+}
 int link(const char* from, const char* to) noexcept {
   static const auto next = systems("link", &link);
-  return refuse(Resource::Link) ? -1 : next(from, to);
+  return refuse(Resource::HardLink, EPERM) ? -1 : next(from, to);
 }
 int unlink(const char* path) noexcept {
   static const auto next = systems("unlink", &unlink);

@@ -6,9 +6,21 @@
 
 namespace vorn {
 
-// What can fail. SQLite has its own allocations, which ProcessMemory counts together with the others. Its system calls
-// count with those of the library. TextMemory is that of ICU, XmlMemory that of libxml2.
-enum class Resource { Memory, DatabaseMemory, ProcessMemory, TextMemory, XmlMemory, Write, Sync, Rename, Unlink, Link };
+// What can fail. The system calls of SQLite count with those of the library.
+enum class Resource {
+  Memory,
+  DatabaseMemory,  // SQLite's own
+  ProcessMemory,   // the first two together
+  TextMemory,      // ICU's
+  XmlMemory,       // libxml2's
+  Write,
+  Sync,
+  Rename,
+  Unlink,
+  // These fail as on file systems that lack them.
+  HardLink,
+  ConditionalRename,  // renames a file only if nothing has its new name
+};
 
 // The calls of one thread that use a resource.
 struct ResourceCalls {
@@ -16,7 +28,7 @@ struct ResourceCalls {
   int32_t made = 0;                   // without those that failed
   bool hasRefused = false;
 };
-inline thread_local ResourceCalls resourceCalls[static_cast<size_t>(Resource::Link) + 1];  // by resource
+inline thread_local ResourceCalls resourceCalls[static_cast<size_t>(Resource::ConditionalRename) + 1];  // by resource
 
 // While this object exists, the calling thread's uses of a resource fail after the first `allowed` ones: all of them,
 // or `failures` and no more.

@@ -54,11 +54,13 @@ class DraftFile {
         fail(errno);
     }
     if (fsync(file_) != 0) fail(errno);
-    // Unlike rename, link never replaces a file.
-    const auto giveName = ifExists == IfFileExists::Replace ? ::rename : ::link;
-    if (giveName(path_.c_str(), target_.c_str()) == 0) return true;
-    if (errno != EEXIST || ifExists == IfFileExists::Replace) fail(errno);
-    return false;
+    if (ifExists == IfFileExists::Replace) {
+      if (::rename(path_.c_str(), target_.c_str()) != 0) fail(errno);
+      return true;
+    }
+    const int error = publishNewFile(path_, target_);
+    if (error && error != EEXIST) fail(error);
+    return !error;
   }
 
  private:

@@ -1,6 +1,11 @@
 #include "framework/files/files.h"
 
+#include <fcntl.h>
+#include <unistd.h>
+
 #include <algorithm>
+#include <cerrno>
+#include <cstdio>
 
 #include "framework/text/utf8.h"
 #include "platform/failure.h"
@@ -27,6 +32,13 @@ std::filesystem::path GenerateFileName(const std::filesystem::path& directory, s
   std::string unique = toUtf8(FormatGuidString(id));
   std::erase_if(unique, [](char c) { return c == '{' || c == '}' || c == '-'; });
   return directory / (std::string(prefix) + unique + '.' + std::string(extension));
+}
+
+int publishNewFile(const std::string& draft, const std::string& path) noexcept {
+  if (!renameat2(AT_FDCWD, draft.c_str(), AT_FDCWD, path.c_str(), RENAME_NOREPLACE)) return 0;
+  if (errno != EINVAL) return errno;
+  // The file system cannot rename like this, as over NFS. A link never replaces a file either, but FAT has none.
+  return link(draft.c_str(), path.c_str()) ? errno : 0;
 }
 
 std::optional<std::filesystem::path> resolvedWithin(const std::filesystem::path& folder,

@@ -21,6 +21,10 @@ std::filesystem::path nativePath(std::u16string_view name);
 std::filesystem::path GenerateFileName(const std::filesystem::path& directory, std::string_view prefix,
                                        std::string_view extension);
 
+// Gives a new file its final name, unless anything has that name already. Returns 0 or the system's error, which is
+// EEXIST if the name is taken. The first name may remain, so delete it afterwards.
+int publishNewFile(const std::string& draft, const std::string& path) noexcept;
+
 // Resolves the links and ".." in a path, which need not exist. Returns nothing if that fails, or if the result is not
 // within `folder`. The folder must be canonical.
 std::optional<std::filesystem::path> resolvedWithin(const std::filesystem::path& folder,

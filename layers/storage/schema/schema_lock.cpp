@@ -5,12 +5,12 @@
 #include <unistd.h>
 
 #include <cerrno>
-#include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 
 #include <vorn/errors.h>
 
+#include "framework/files/files.h"
 #include "framework/text/utf8.h"
 #include "platform/failure.h"
 
@@ -39,8 +39,8 @@ void createLockFile(const std::string& database, const std::string& path) {
   // Only root can give a file to another user. Others may at least set a group to which they belong.
   if (fchown(file, like.st_uid, like.st_gid)) static_cast<void>(!fchown(file, -1, like.st_gid));
   fchmod(file, like.st_mode & 0666);
-  // Fails if another client was faster.
-  if (renameat2(AT_FDCWD, draft.c_str(), AT_FDCWD, path.c_str(), RENAME_NOREPLACE)) unlink(draft.c_str());
+  static_cast<void>(publishNewFile(draft, path));  // fails if another client was faster
+  unlink(draft.c_str());
   close(file);
 }
 

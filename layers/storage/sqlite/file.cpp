@@ -482,14 +482,6 @@ void removeOldLogs(const std::string& path, const CreatorsTurn& turn) {
   }
 }
 
-// Gives the draft its name, unless another file has it. Returns 0 or the system's error.
-int publish(const std::string& draft, const std::string& path) {
-  if (!link(draft.c_str(), path.c_str())) return 0;  // unlike rename, link never replaces a file
-  if (errno != EPERM && errno != EOPNOTSUPP) return errno;
-  // The file system has no hard links, like that of most USB sticks.
-  return renameat2(AT_FDCWD, draft.c_str(), AT_FDCWD, path.c_str(), RENAME_NOREPLACE) ? errno : 0;
-}
-
 }  // namespace
 
 void createFile(const std::string& path, std::string_view content) {
@@ -518,7 +510,7 @@ void createFile(const std::string& path, std::string_view content) {
   const std::unique_ptr<const std::string, decltype(remove)> cleanup(&draft, remove);
   requireNone(writeAndSync(draft, content));
   removeOldLogs(path, turn);
-  requireNone(publish(draft, path));
+  requireNone(publishNewFile(draft, path));
 }
 
 }  // namespace vorn::storage
