@@ -5,6 +5,7 @@
 #include <set>
 #include <utility>
 
+#include "core/workspace/edit_steps.h"
 #include "core/workspace/reversals.h"
 #include "platform/or_throw.h"
 #include "storage/relationships/cascade.h"
@@ -28,8 +29,6 @@ Ref<Table> openIfPresent(Workspace& workspace, int32_t id) {
     return nullptr;
   }
 }
-
-bool isEndOfSession(vornEditStep step) noexcept { return step == vornEditStepSave || step == vornEditStepDiscard; }
 
 // The engine's tables, views and the delta tables themselves are read and written directly.
 bool canHaveSession(const TableSchema& table) {

@@ -16,6 +16,7 @@
 #include "core/tables/filters.h"
 #include "core/tables/held_row.h"
 #include "core/tables/searches.h"
+#include "core/workspace/edit_steps.h"
 #include "core/workspace/transacted_change.h"
 #include "editing/session/unique_keys.h"
 #include "framework/cloning/cloning.h"
@@ -47,8 +48,6 @@ bool hasObjectId(IRowBuffer& buffer, int64_t id) noexcept {
   int64_t held = 0;
   return row && succeeded(row->get_OID(&held)) && held == id;
 }
-
-bool isEndOfSession(vornEditStep step) noexcept { return step == vornEditStepSave || step == vornEditStepDiscard; }
 
 [[noreturn]] void throwBeingEdited(const EditedTable& table) {
   throw Failure(error::LockRefused, u"Another edit session is editing " + table.name.str() + u'.');
