@@ -1,10 +1,10 @@
-// Wraps a class id in a UID object.
+// Converts between class ids and UID objects.
 #pragma once
 
 #include <vorn/collections.h>
 #include <vorn/ref.h>
 
-#include "platform/failure.h"
+#include "platform/or_throw.h"
 
 namespace vorn {
 
@@ -14,6 +14,14 @@ inline Ref<IUID> uidOf(const Guid& id) {
   check(create(CLSID_UID, uid));
   check(uid->SetGuid(id, 0));
   return query<IUID>(uid);
+}
+
+// Throws `missing` if the object is null or has no class id.
+inline Guid guidOf(IUnknown* uid, HRESULT missing = E_NOINTERFACE) {
+  Guid id;
+  int32_t subtype = 0;
+  check(queryOrThrow<IUIDGuid>(uid, missing)->GetGuid(&id, &subtype));
+  return id;
 }
 
 }  // namespace vorn

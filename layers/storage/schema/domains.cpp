@@ -3,6 +3,7 @@
 #include <vorn/errors.h>
 #include <vorn/workspace.h>
 
+#include "core/schema/field_lookup.h"
 #include "framework/cloning/cloning.h"
 #include "framework/text/utf8.h"
 #include "platform/answer.h"
@@ -182,11 +183,7 @@ void Domains::addFrom(IField& field) {
 
 void Domains::addFrom(IFields& fields) {
   const int32_t count = ask(fields, &IFields::get_FieldCount);
-  for (int32_t i = 0; i < count; ++i) {
-    Ref<IField> field;
-    check(fields.get_Field(i, field.out()));
-    addFrom(*field);
-  }
+  for (int32_t i = 0; i < count; ++i) addFrom(*fieldAt(fields, i));
 }
 
 }  // namespace vorn::storage

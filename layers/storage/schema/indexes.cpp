@@ -6,6 +6,7 @@
 
 #include <vorn/errors.h>
 
+#include "core/schema/field_lookup.h"
 #include "core/sql/sql.h"
 #include "framework/text/text.h"
 #include "framework/text/utf8.h"
@@ -36,10 +37,7 @@ std::vector<int> fieldsOf(IIndex& index, const TableSchema& table) {
   if (!count) throw Failure(error::FieldError, u"An index needs a field.");
   std::vector<int> positions;
   for (int32_t i = 0; i < count; ++i) {
-    Ref<IField> field;
-    BString name;
-    check(fields->get_Field(i, field.out()));
-    check(field->get_Name(name.out()));
+    const BString name = ask(*fieldAt(*fields, i), &IField::get_Name);
     positions.push_back(table.find(name.view()));
     if (positions.back() < 0) throw Failure(error::FieldNotFound, name.str());
   }
@@ -80,11 +78,7 @@ Ref<IIndexes> indexObjects(const std::vector<IndexSchema>& indexes, const TableS
   for (const IndexSchema& index : indexes) {
     Ref<IFieldsEdit> fields;
     check(create(CLSID_Fields, fields));
-    for (const int position : index.fields) {
-      Ref<IField> field;
-      check(table.fieldObjects->get_Field(position, field.out()));
-      check(fields->AddField(field.get()));
-    }
+    for (const int position : index.fields) check(fields->AddField(fieldAt(*table.fieldObjects, position).get()));
     Ref<IIndexEdit> object;
     check(create(CLSID_Index, object));
     check(object->put_Name(BString(index.name)));

@@ -29,12 +29,6 @@ class RepresentationExtension final
   }
 };
 
-Guid guidOf(IUID& uid) {
-  Guid id;
-  check(queryOrThrow<IUIDGuid>(&uid, E_INVALIDARG)->GetGuid(&id, nullptr));
-  return id;
-}
-
 }  // namespace
 
 int32_t WorkspaceExtensionList::extensionCount() {
@@ -95,10 +89,10 @@ HRESULT WorkspaceExtensionList::GetExtensionForType(vornDatasetType type, VARIAN
 HRESULT WorkspaceExtensionLookup::FindExtension(IUID* id, IWorkspaceExtension** extension) noexcept {
   return produce<IWorkspaceExtensionLookup>(extension, [&] {
     if (!id) throw Failure(E_POINTER);
-    const Guid wanted = guidOf(*id);
+    const Guid wanted = guidOf(id, E_INVALIDARG);
     if (wanted == kRepresentationExtension) return make<RepresentationExtension, IWorkspaceExtension>();
     for (const auto& loaded : workspace().loadedExtensions())
-      if (guidOf(*ask(*loaded, &IWorkspaceExtension::get_GUID)) == wanted) return loaded;
+      if (guidOf(ask(*loaded, &IWorkspaceExtension::get_GUID).get()) == wanted) return loaded;
     throw Failure(E_INVALIDARG, u"The workspace has no such extension.");
   });
 }

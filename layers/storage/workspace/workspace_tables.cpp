@@ -5,6 +5,7 @@
 #include <vorn/errors.h>
 
 #include "core/errors.h"
+#include "framework/classes/uid_of.h"
 #include "framework/text/text.h"
 #include "storage/datasets/feature_dataset.h"
 #include "storage/queries/query_definition.h"
@@ -16,14 +17,7 @@
 namespace vorn::storage {
 namespace {
 
-Guid idOf(IUID* uid, const Guid& otherwise = {}) {
-  if (!uid) return otherwise;
-  Guid id;
-  const auto guid = query<IUIDGuid>(uid);
-  if (!guid) throw Failure(E_INVALIDARG, u"The UID object does not provide a GUID.");
-  check(guid->GetGuid(&id, nullptr));
-  return id;
-}
+Guid idOf(IUID* uid, const Guid& otherwise = {}) { return uid ? guidOf(uid, E_INVALIDARG) : otherwise; }
 
 Ref<IFeatureClass> asFeatureClass(const Ref<Table>& table, std::u16string_view name) {
   auto featureClass = query<IFeatureClass>(static_cast<ITable*>(table.get()));

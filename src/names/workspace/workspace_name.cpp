@@ -7,6 +7,7 @@
 #include "core/persistence/document_form.h"
 #include "core/workspace/connection_properties.h"
 #include "core/workspace/temporary_connection_file.h"
+#include "framework/classes/uid_of.h"
 #include "framework/cloning/cloning.h"
 #include "framework/files/private_files.h"
 #include "framework/text/utf8.h"
@@ -15,13 +16,6 @@
 
 namespace vorn {
 namespace {
-
-Guid guidInside(const Ref<IUID>& uid) {
-  Guid id;
-  int32_t subtype = 0;
-  check(queryOrThrow<IUIDGuid>(uid)->GetGuid(&id, &subtype));
-  return id;
-}
 
 Ref<IWorkspaceName> fullNameOfWorkspace(const Ref<IUnknown>& workspace) {
   return queryOrThrow<IWorkspaceName>(ask(*queryOrThrow<IDataset>(workspace), &IDataset::get_FullName));
@@ -54,7 +48,7 @@ class WorkspaceName final
       properties_ = properties;
       factory_ = factory;
       check(withoutReason(factory->get_WorkspaceType(&type_)));
-      factoryId_ = guidInside(ask(*factory, &IWorkspaceFactory::GetClassID));
+      factoryId_ = guidOf(ask(*factory, &IWorkspaceFactory::GetClassID).get());
     });
   }
   HRESULT put_DontPersistCredentials(VARIANT_BOOL value) noexcept override { return set(omitsCredentials_, value); }
@@ -80,7 +74,7 @@ class WorkspaceName final
       check(create(CLSID_UID, uid));
       const Variant value(view(progId));
       check(uid->put_Value(&value));
-      factoryId_ = guidInside(uid);
+      factoryId_ = guidOf(uid.get());
       check(create(factoryId_, factory_));
       type_ = ask(*factory_, &IWorkspaceFactory::get_WorkspaceType);
     });
@@ -246,7 +240,7 @@ class WorkspaceName final
   }
   static Guid factoryClassOf(IWorkspaceName& name) {
     const auto factory = queryOrThrow<IWorkspaceFactory>(ask(name, &IWorkspaceName::get_WorkspaceFactory));
-    return guidInside(ask(*factory, &IWorkspaceFactory::GetClassID));
+    return guidOf(ask(*factory, &IWorkspaceFactory::GetClassID).get());
   }
 
   template <class Method, class... Flags>
