@@ -268,6 +268,10 @@ TEST_P(StoredSchemaTest, AnOpenTableListsItsCurrentIndexes) {
   EXPECT_EQ(count(), 0);
   check(transactions->AbortTransaction());
   EXPECT_EQ(count(), 1);
+  const auto byA = create<IIndexEdit>(CLSID_Index);
+  check(byA->put_Name(BString(u"ByA")));
+  EXPECT_EQ(table->DeleteIndex(byA.get()), S_OK) << lastError();
+  EXPECT_EQ(count(), 0);
 }
 
 INSTANTIATE_FOR_EACH_KIND(StoredSchemaTest);

@@ -125,11 +125,15 @@ void deleteIndex(Connection& connection, const TableSchema& table, IIndex& index
   if (table.shape >= 0 && FoldCaseEqual()(name, kShapeIndex))
     throw Failure(error::NotSupported, u"The spatial index cannot be deleted.");
   Connection::Change change(connection);
-  const std::u16string stored = storedName(table, name);
-  if (!connection.prepare("SELECT 1 FROM pragma_index_list(?) WHERE name = ? COLLATE NOCASE", table.name, stored)
-           .number())
-    throw Failure(E_INVALIDARG, u"The table has no index " + name + u".");
-  connection.run("DROP INDEX " + quotedName(stored));
+  const std::u16string own = storedName(table, name);  // an index that was created with SQL has no prefix
+  Statement found = connection.prepare(
+      "SELECT name FROM pragma_index_list(?1) WHERE origin = 'c' AND name COLLATE NOCASE IN (?2, ?3) "
+      "ORDER BY name = ?2 COLLATE NOCASE DESC",
+      table.name, own, name);
+  if (!found.step()) throw Failure(E_INVALIDARG, u"The table has no index " + name + u".");
+  const std::string stored = quotedName(found.text(0));
+  found.reset();  // SQLite drops no index while a statement is running
+  connection.run("DROP INDEX " + stored);
   change.commit();
 }
 
