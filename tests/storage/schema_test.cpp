@@ -247,6 +247,20 @@ TEST_P(StoredSchemaTest, IndexesRoundTrip) {
   EXPECT_LT(table->DeleteIndex(read.get()), 0);
 }
 
+TEST_P(StoredSchemaTest, ATableThatAnotherToolDroppedStandsInNobodysWay) {
+  const Folder folder;
+  const auto workspace = newWorkspace(folder.file());
+  const auto speed = newField(u"Speed", vornFieldTypeInteger);
+  check(speed->putref_Domain(newRange(u"Speeds", 5, 130).get()));
+  newTable(workspace, u"Roads", newFields({speed}));
+  const auto lanes = newTable(workspace, u"Lanes", newFields({newField(u"ID", vornFieldTypeOID)}));
+  runAsOtherTool(folder.file(), "DROP TABLE Roads");
+  const auto domains = query<IWorkspaceDomains>(workspace);
+  EXPECT_EQ(domains->AlterDomain(newRange(u"Speeds", 5, 200).get()), S_OK) << lastError();
+  EXPECT_EQ(domains->DeleteDomain(BString(u"Speeds")), S_OK) << lastError();
+  EXPECT_EQ(query<IDataset>(lanes)->Rename(BString(u"Roads")), S_OK) << lastError();
+}
+
 TEST_P(StoredSchemaTest, AnOpenTableListsItsCurrentIndexes) {
   const Folder folder;
   const auto workspace = newWorkspace(folder.file());

@@ -64,7 +64,9 @@ std::vector<DomainUse> usesOfDomain(Connection& connection, std::u16string_view 
       "DomainName FROM vorn_FieldInfo UNION ALL SELECT ClassID, FieldName, DomainName FROM vorn_AttributeRules JOIN "
       "vorn_ValidationRules ON ID = RuleID) AS uses ON ID = ClassID WHERE DomainName = ? COLLATE ICUFOLDCASE",
       name);
-  while (rows.step()) uses.push_back({static_cast<int32_t>(rows.integer(0)), rows.text(1), rows.text(2)});
+  while (rows.step())
+    if (std::u16string table = rows.text(1); isOwnTable(connection, table))  // another program may have dropped it
+      uses.push_back({static_cast<int32_t>(rows.integer(0)), std::move(table), rows.text(2)});
   return uses;
 }
 

@@ -908,6 +908,7 @@ void renameTable(Connection& connection, const TableSchema& table, std::u16strin
   requireTableName(name);
   Connection::Change change(connection);
   requireRenamableClass(connection, table.id);
+  purgeDroppedTables(connection);  // one of them may have the name
   if (findDeltaTable(connection, table.id))
     renameTable(connection, loadTable(connection, table.name + kDeltaSuffix), std::u16string(name) + kDeltaSuffix);
   std::string from = table.sqlName;
