@@ -8,6 +8,7 @@
 #include <vorn/field_checker.h>
 #include <vorn/workspace_connections.h>
 
+#include "core/errors.h"
 #include "core/names/dataset_name.h"
 #include "core/schema/field_lookup.h"
 #include "core/schema/required_fields.h"
@@ -246,7 +247,7 @@ void updateName(OpenQuery& open, std::u16string_view primaryKey) {
   Ref<IName> name;
   const auto dataset = query<IDataset>(open.result);
   const HRESULT named = dataset ? dataset->get_FullName(name.out()) : E_NOTIMPL;
-  if (named != E_NOTIMPL) check(named);
+  if (!isUnsupported(named)) check(named);
   open.fullName = query<IQueryName2>(name);
   if (!open.fullName) return;
   check(open.fullName->put_CopyLocally(flag(open.isCopy)));
@@ -293,9 +294,10 @@ OpenQuery openQuery(std::u16string_view name, IQueryName2& queryName) {
   } else if (keyFields.size() == 1 && canBeId(keyFields.front().type())) {
     open.oidField = keyFields.front().name();
     open.ids = KeyIds(keyFields.front());
-    const auto idField = query<IQueryIDField>(open.result);
-    open.findsIds = idField != nullptr;
-    if (idField) check(idField->put_IDField(keyFields.front().index()));
+    if (const auto result = query<IQueryIDField>(open.result)) {
+      check(result->put_IDField(keyFields.front().index()));
+      open.findsIds = true;
+    }
   } else if (!keyFields.empty()) {
     open.ids = KeyIds::numbered(*open.result, std::move(keyFields));
   }
