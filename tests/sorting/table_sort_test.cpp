@@ -283,6 +283,17 @@ TEST_F(TableSortTest, DescriptionsReplaceCodesExactlyAndCannotChangeTheSql) {
   }
 }
 
+TEST_F(TableSortTest, ACodeThatTheFieldCannotHoldDescribesNoRow) {
+  workspace = newOlderWorkspace(folder.file("older.db"));  // a catalog refuses such codes
+  const auto table =
+      column(newCodedField(workspace, u"Code", vornFieldTypeInteger, {{4.6, u"a"}, {5.0, u"z"}, {6.0, u"m"}}), {5, 6});
+  for (const Place place : {Database, Memory}) {
+    const auto sort = newSort(table, u"Code", place);
+    ASSERT_EQ(sort->put_SortByDescription(BString(u"Code"), VARIANT_TRUE), S_OK);
+    EXPECT_EQ(run(sort, place), (Oids{2, 1})) << int(place);
+  }
+}
+
 // The database would compare every row with every code.
 TEST_F(TableSortTest, ManyDescriptionsAreLookedUpInMemory) {
   std::vector<std::pair<Variant, std::u16string>> codes;

@@ -62,6 +62,12 @@ Variant convertedToField(const VARIANT& value, vornFieldType type, std::u16strin
   return converted;
 }
 
+bool isExactConversion(const VARIANT& converted, const VARIANT& value) {
+  const std::optional<int64_t> whole = wholeNumberOf(converted);
+  Variant exact;
+  return !whole || (hasValue(convertValue(&exact, &value, VT_R8)) && exact.dblVal == static_cast<double>(*whole));
+}
+
 void requireStorable(const VARIANT& value, const FieldLimits& limits) {
   if (value.vt == VT_NULL || value.vt == VT_EMPTY || (value.vt == VT_UNKNOWN && !value.punkVal)) {
     if (!limits.isNullable) throw Failure(error::FieldNotNullable, std::u16string(limits.name));

@@ -26,6 +26,9 @@ std::u16string detailOfRefusal(HRESULT result, std::u16string_view fieldName);
 // Converts the value in the same way, and throws on a failure.
 Variant convertedToField(const VARIANT& value, vornFieldType type, std::u16string_view fieldName);
 
+// Returns false if `converted` is an integer, and the conversion has rounded `value`: 5.4 must not match the code 5.
+bool isExactConversion(const VARIANT& converted, const VARIANT& value);
+
 struct FieldLimits {
   std::u16string_view name;
   vornFieldType type;

@@ -2,6 +2,7 @@
 
 #include <vorn/errors.h>
 
+#include "core/schema/stored_values.h"
 #include "platform/answer.h"
 #include "platform/values/variant.h"
 
@@ -56,7 +57,8 @@ std::optional<std::vector<DescribedCode>> codesOfField(IField& field) {
     check(domain->get_Value(i, given.out()));
     check(domain->get_Name(i, description.out()));
     // A code that the field cannot hold matches no row.
-    if (hasValue(convertValue(&code, &given, type))) codes.push_back({std::move(code), description.str()});
+    if (hasValue(convertValue(&code, &given, type)) && isExactConversion(code, given))
+      codes.push_back({std::move(code), description.str()});
   }
   return codes;
 }

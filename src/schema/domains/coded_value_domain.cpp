@@ -18,13 +18,6 @@ namespace {
 int64_t wholeNumber(const VARIANT& code) { return *wholeNumberOf(code); }
 double realNumber(const VARIANT& code) { return code.vt == VT_R4 ? code.fltVal : code.dblVal; }
 
-// False if converting `value` to the integer `code` rounded it: 5.4 must not match the code 5.
-bool isExact(const VARIANT& code, const VARIANT& value) {
-  Variant exact;
-  return !isWhole(code.vt) ||
-         (hasValue(convertValue(&exact, &value, VT_R8)) && exact.dblVal == static_cast<double>(wholeNumber(code)));
-}
-
 // Cuts a code to whole days or to the time of day if the field type requires it.
 void fit(VARIANT& code, vornFieldType type) {
   if (code.vt == VT_R4)
@@ -41,8 +34,8 @@ Variant CodedValueDomain::codeAs(VARTYPE type, const VARIANT& code) {
   Variant converted, back;
   if (type == VT_EMPTY || type == code.vt || !hasValue(convertValue(&converted, &code, type))) return Variant(code);
   const bool isText = type == VT_BSTR || code.vt == VT_BSTR;
-  const bool isSame =
-      isText ? hasValue(convertValue(&back, &converted, code.vt)) && CodeEqual()(back, code) : isExact(converted, code);
+  const bool isSame = isText ? hasValue(convertValue(&back, &converted, code.vt)) && CodeEqual()(back, code)
+                             : isExactConversion(converted, code);
   return isSame ? converted : Variant(code);
 }
 
@@ -75,7 +68,7 @@ HRESULT CodedValueDomain::MemberOf(const VARIANT* value, VARIANT_BOOL* member) n
     if (valueType_ == VT_BSTR && hasOrderedValues(fieldType_) && (isWhole(value->vt) || isRealOrDate(value->vt)))
       return answer(member, spells(*value));
     if (!hasValue(convertValue(&code, value, valueType_))) return S_FALSE;
-    return answer(member, isExact(code, *value) && find(code));
+    return answer(member, isExactConversion(code, *value) && find(code));
   });
 }
 
@@ -98,7 +91,7 @@ bool CodedValueDomain::spells(VARIANT value) const {
   return std::ranges::any_of(codes_, [&](const CodedValue& each) {
     Variant code;
     if (!hasValue(convertValue(&code, &each.code, value.vt))) return false;
-    if (isWhole(value.vt)) return wholeNumber(code) == wholeNumber(value) && isExact(code, each.code);
+    if (isWhole(value.vt)) return wholeNumber(code) == wholeNumber(value) && isExactConversion(code, each.code);
     fit(code, fieldType_);
     return isNear(code, value);
   });
