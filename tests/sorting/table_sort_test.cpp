@@ -565,6 +565,19 @@ TEST_F(TableSortTest, TheIdsIncludeARowWhoseDeletionWasTakenBack) {
   EXPECT_EQ(idsOf(sort), countdown(3));
 }
 
+TEST_F(TableSortTest, TheNextSourceDoesNotChangeTheLastResult) {
+  plant(5);
+  const auto others = column(newField(u"Height", vornFieldTypeInteger), {7});
+  for (const Place place : {Database, Memory}) {
+    const auto sort = highestFirst(trees, place);
+    ASSERT_EQ(sort->putref_SelectionSet(select(CLSID_FIDSetSelection, where(u"Height > 2")).get()), S_OK);
+    ASSERT_EQ(sort->Sort(nullptr), S_OK) << lastError();
+    ASSERT_EQ(sort->putref_Table(others.get()), S_OK);
+    EXPECT_EQ(oidsOf(rowsOf(sort)), countdown(5, 3)) << int(place);
+    EXPECT_EQ(idsOf(sort), countdown(5, 3)) << int(place);
+  }
+}
+
 TEST_F(TableSortTest, SortedRowsCanBeReadAfterAFieldWasDeleted) {
   plant(200);
   for (const Place place : {Database, Memory}) {

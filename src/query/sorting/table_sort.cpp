@@ -91,8 +91,9 @@ class TableSort final : public Implements<TableSort, Also<ITableSort, ITableSort
     last_.outcome = guard([&] {
       const sorting::SortRequest request = request_;  // the tracker or the comparer may change the settings
       const std::vector<std::u16string> names = fieldNames();
+      last_.source = {.table = request.table, .selection = request.selection};
       if (allowsDatabase_ && sortInDatabase(names)) return;
-      last_.filter = selections::keptFilter(request.filter.get());
+      last_.source.filter = selections::keptFilter(request.filter.get());
       keepIds(sorting::sortInMemory(request, names, tracker));
     });
     return last_.outcome;
@@ -101,8 +102,10 @@ class TableSort final : public Implements<TableSort, Also<ITableSort, ITableSort
   HRESULT get_Rows(ICursor** rows) noexcept override {
     return produce(rows, [&] {
       check(last_.outcome);
-      return last_.isByDatabase ? request_.search(*last_.filter, recycling_)
-                                : sorting::openSortedCursor(*this, count(), request_.table, last_.filter.get());
+      // Before the first sort there are no rows, but the cursor describes the table's fields.
+      const sorting::SortRequest& source = last_.source.table ? last_.source : request_;
+      return last_.isByDatabase ? source.search(*source.filter, recycling_)
+                                : sorting::openSortedCursor(*this, count(), source.table, source.filter.get());
     });
   }
   HRESULT get_IDs(IEnumIDs** oids) noexcept override {
@@ -127,7 +130,8 @@ class TableSort final : public Implements<TableSort, Also<ITableSort, ITableSort
     // A sort in the database reads the ids only for get_IDs, and again once data was taken back.
     std::optional<uint64_t> idsReadAt;
     bool isByDatabase = false;
-    Ref<IQueryFilter> filter;  // a copy, which includes the order if the database has sorted
+    // The rows that were sorted. The filter is a copy, which includes the order if the database has sorted.
+    sorting::SortRequest source;
   };
 
   template <class T>
@@ -169,13 +173,13 @@ class TableSort final : public Implements<TableSort, Also<ITableSort, ITableSort
       return false;
     }
     last_.isByDatabase = true;
-    last_.filter = filter;
+    last_.source.filter = filter;
     return true;
   }
 
   void readOrderedIds() {
     const uint64_t readAt = reversalsOfProcess();
-    keepIds(selections::readIds(*request_.search(*last_.filter, recycling_)));
+    keepIds(selections::readIds(*last_.source.search(*last_.source.filter, recycling_)));
     last_.idsReadAt = readAt;
   }
   void keepIds(std::vector<int64_t> ids) {
