@@ -12,6 +12,7 @@
 #include <vorn/time_values.h>
 #include <vorn/workspace.h>
 
+#include "core/schema/field_lookup.h"
 #include "core/sql/row_table.h"
 #include "core/sql/sql_values.h"
 #include "framework/text/utf8.h"
@@ -82,7 +83,7 @@ SqlQuery::SqlQuery(SqlQuery&&) noexcept = default;
 SqlQuery& SqlQuery::operator=(SqlQuery&&) noexcept = default;
 SqlQuery::~SqlQuery() = default;
 
-SqlQuery::SqlQuery(std::u16string_view whereClause, const IsColumn& isColumn) {
+SqlQuery::SqlQuery(std::u16string_view whereClause, const IsColumn& isColumn) : text_(whereClause) {
   try {
     clause_ = SqlClause(whereClause, isColumn);
   } catch (const Failure&) {
@@ -99,6 +100,19 @@ void SqlQuery::SetColumnTypes(std::span<const vornFieldType> types) {
   if (code_ == HasSubquery) return;
   types_.assign(types.begin(), types.end());
   prepare();
+}
+
+std::vector<int32_t> SqlQuery::bindColumns(IFields& fields,
+                                           const std::function<int32_t(const std::u16string&)>& findField) {
+  if (!IsValid()) throw Failure(error::InvalidSql, text_);
+  std::vector<int32_t> indexes;
+  std::vector<vornFieldType> types;
+  for (const std::u16string& column : clause_.columns()) {
+    indexes.push_back(findField(column));
+    types.push_back(ask(*fieldAt(fields, indexes.back()), &IField::get_Type));
+  }
+  SetColumnTypes(types);
+  return indexes;
 }
 
 void SqlQuery::prepare() {

@@ -1,8 +1,9 @@
 // Evaluates a where clause on rows in memory, with the same result as SQLite gives for a stored table.
 //
-// Construct it from the clause, get the columns that it needs, set their types, then evaluate each row's values.
+// Construct it from the clause, bind its columns to the fields of the rows, then evaluate each row's values.
 #pragma once
 
+#include <functional>
 #include <memory>
 #include <span>
 #include <string>
@@ -38,6 +39,9 @@ class SqlQuery {
 
   // Types and values are in the order of QueryExpressionColumns.
   void SetColumnTypes(std::span<const vornFieldType> types);
+  // Sets the types of the columns to those of their fields, and returns the indexes of these. `findField` throws if a
+  // column has no field. Throws error::InvalidSql for an invalid clause and for one with a subquery.
+  std::vector<int32_t> bindColumns(IFields& fields, const std::function<int32_t(const std::u16string&)>& findField);
   // Returns true if the row matches. Throws Failure if the clause cannot be evaluated for these values.
   bool EvaluateExpression(std::span<const Variant> values);
 
@@ -51,6 +55,7 @@ class SqlQuery {
 
   struct Evaluator;
   std::unique_ptr<Evaluator> evaluator_;  // null until the columns are known
+  std::u16string text_;
   SqlClause clause_;
   std::vector<vornFieldType> types_;
   ReturnCode code_ = Invalid;

@@ -2,7 +2,6 @@
 
 #include <vorn/errors.h>
 
-#include "core/schema/field_lookup.h"
 #include "core/schema/values.h"
 
 namespace vorn::joins {
@@ -10,17 +9,14 @@ namespace vorn::joins {
 JoinedRowTest::JoinedRowTest(const JoinSettings& join, std::u16string_view whereClause)
     : query_(whereClause, [&](std::u16string_view name) { return findJoinedField(join, name) >= 0; }),
       sourceFieldCount_(join.fields->sourceFieldCount) {
-  if (!query_.IsValid()) throw Failure(error::InvalidSql, std::u16string(whereClause));
-  std::vector<vornFieldType> types;
-  for (const std::u16string& column : query_.QueryExpressionColumns()) {
+  const auto findField = [&](const std::u16string& column) {
     const int32_t field = findJoinedField(join, column);
     if (field < 0)
       throw Failure(error::FieldNotFound, std::u16string(MerivalUtil::GetUnQualifiedNameForServer(column)));
+    return field;
+  };
+  for (const int32_t field : query_.bindColumns(*join.fields->fields, findField))
     origins_.push_back(join.fields->map[field]);
-    types.push_back(ask(*fieldAt(*join.fields->fields, field), &IField::get_Type));
-  }
-  query_.SetColumnTypes(types);
-  if (!query_.IsValid()) throw Failure(error::InvalidSql, std::u16string(whereClause));
   values_.resize(origins_.size());
 }
 

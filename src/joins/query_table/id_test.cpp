@@ -72,19 +72,13 @@ std::u16string conditionOn(const KeyIds& keys, IFIDSet& ids) {
 IdTest::IdTest(Ref<IFIDSet> ids, std::unique_ptr<SqlQuery> clause, const OpenQuery& open)
     : ids_(std::move(ids)), clause_(std::move(clause)) {
   if (!clause_) return;
-  std::vector<vornFieldType> types;
-  for (const std::u16string& column : clause_->QueryExpressionColumns()) {
+  columns_ = clause_->bindColumns(*open.fields, [&](const std::u16string& column) {
     int32_t index = fieldIndexOf(*open.fields, withoutSqlQuotes(column));
-    if (index < 0) {  // the result also knows the field by other names
-      check(open.result->FindField(BString(column), &index));
-      if (index < 0) throw Failure(error::ColumnNotFound, column);
-      ++index;
-    }
-    columns_.push_back(index);
-    types.push_back(ask(*fieldAt(*open.fields, index), &IField::get_Type));
-  }
-  clause_->SetColumnTypes(types);
-  if (!clause_->IsValid()) throw Failure(error::InvalidSql);
+    if (index >= 0) return index;
+    check(open.result->FindField(BString(column), &index));  // the result also knows the field by other names
+    if (index < 0) throw Failure(error::ColumnNotFound, column);
+    return index + 1;
+  });
   values_.resize(columns_.size());
 }
 

@@ -20,25 +20,18 @@
 namespace vorn {
 namespace {
 
-// A where clause, bound to the fields of a class.
+// A where clause for the rows with these fields.
 class RowCondition {
  public:
-  RowCondition(std::u16string_view clause, IFeatureClass& featureClass)
-      : query_(clause, [&](std::u16string_view name) {
-          return fieldIndexOf(*ask(featureClass, &IClass::get_Fields), name) >= 0;
-        }) {
-    if (!query_.IsValid()) throw Failure(error::InvalidSql, std::u16string(clause));
-    const Ref<IFields> fields = ask(featureClass, &IClass::get_Fields);
-    std::vector<vornFieldType> types;
-    for (const std::u16string& column : query_.QueryExpressionColumns()) {
-      indexes_.push_back(findColumn(*fields, column));
-      if (indexes_.back() < 0) throw Failure(error::ColumnNotFound, column);
-      types.push_back(ask(*fieldAt(*fields, indexes_.back()), &IField::get_Type));
-    }
-    query_.SetColumnTypes(types);
-    if (!query_.IsValid()) throw Failure(error::InvalidSql, std::u16string(clause));
-    values_.resize(indexes_.size());
-  }
+  RowCondition(std::u16string_view clause, IFields& fields)
+      : query_(clause, [&](std::u16string_view name) { return fieldIndexOf(fields, name) >= 0; }),
+        indexes_(query_.bindColumns(fields,
+                                    [&](const std::u16string& column) {
+                                      const int32_t index = findColumn(fields, column);
+                                      if (index < 0) throw Failure(error::ColumnNotFound, column);
+                                      return index;
+                                    })),
+        values_(indexes_.size()) {}
 
   bool holdsFor(IRow& row) {
     for (size_t i = 0; i < indexes_.size(); ++i) check(row.get_Value(indexes_[i], values_[i].out()));
@@ -47,7 +40,7 @@ class RowCondition {
 
  private:
   SqlQuery query_;
-  std::vector<int32_t> indexes_;
+  const std::vector<int32_t> indexes_;
   std::vector<Variant> values_;
 };
 
@@ -140,8 +133,7 @@ Ref<ICursor> searchCache(const FeatureIndex& features, IFeatureClass& featureCla
   std::optional<RowCondition> condition;
   if (whereClause == WhereClause::Applied) {
     const BString clause = ask(filter, &IQueryFilter::get_WhereClause);
-    if (clause.view().find_first_not_of(u" \t\r\n") != std::u16string_view::npos)
-      condition.emplace(clause.view(), featureClass);
+    if (!isBlankClause(clause.view())) condition.emplace(clause.view(), *ask(featureClass, &IClass::get_Fields));
   }
 
   std::vector<Ref<IFeature>> candidates;
