@@ -154,7 +154,8 @@ int32_t KeyField::indexIn(IRowBuffer& row) const {
 Variant KeyField::valueIn(IRowBuffer& row) const { return valueAt(row, indexIn(row)); }
 
 std::u16string KeyField::idAndKeyColumns() const {
-  return sqlName(ask(*table_, &ITable::get_OIDFieldName).view()) + u',' + sqlName(name_);
+  const BString id = ask(*table_, &ITable::get_OIDFieldName);
+  return id.view() == name_ ? sqlName(name_) : sqlName(id.view()) + u',' + sqlName(name_);
 }
 
 template <class Number>

@@ -15,7 +15,7 @@
 #include "core/names/dataset_name.h"
 #include "core/relationships/key_search.h"
 #include "core/relationships/relationship_ends.h"
-#include "core/sql/sql.h"
+#include "core/tables/filters.h"
 #include "core/tables/searches.h"
 #include "framework/events/event_link.h"
 #include "relationships/maps/table_changes.h"
@@ -30,16 +30,6 @@ Ref<IWorkspace> workspaceOfEnd(IRelationshipClass& relationshipClass, vornRelRol
 void requireMappedKey(IRelationshipClass& relationshipClass, vornRelRole role) {
   const HRESULT result = guard([&] { keyFieldAt(relationshipClass, role); });
   check(result == error::FieldNotFound ? E_FAIL : result);
-}
-
-// Makes `filter`, or a new one if it is null, fetch only the ObjectID and the key.
-Ref<IQueryFilter> fetchingIdAndKey(const KeyField& key, Ref<IQueryFilter> filter = nullptr) {
-  if (!filter) check(create(CLSID_QueryFilter, filter));
-  const BString id = ask(key.table(), &ITable::get_OIDFieldName);
-  std::u16string subFields = sqlName(id.view());
-  if (id.view() != key.name()) subFields += u", " + sqlName(key.name());
-  check(filter->put_SubFields(BString(subFields)));
-  return filter;
 }
 
 // Opens a cursor over the changed rows that still exist.
@@ -193,7 +183,8 @@ class RelationshipMap : public Implements<Self, IRelationshipMap, Lookup, IObjec
   void readSources(const KeyField& sourceKey, const KeyField& relatedKey) {
     if (sourceChanges_->areAllChanged()) sourceKeys_.clear();
     for (const int64_t id : sourceChanges_->changedIds()) sourceKeys_.erase(id);
-    const Ref<ICursor> cursor = searchChanged(*sourceChanges_, fetchingIdAndKey(sourceKey).get(), VARIANT_TRUE);
+    const Ref<ICursor> cursor =
+        searchChanged(*sourceChanges_, newFilter(sourceKey.idAndKeyColumns()).get(), VARIANT_TRUE);
     for (Ref<IRow> row; fetchRow(*cursor, row);)
       if (auto key = relatedKey.usableKeyOf(sourceKey.valueIn(*row)))
         sourceKeys_.insert_or_assign(ask(*row, &IRow::get_OID), *std::move(key));
@@ -204,7 +195,11 @@ class RelationshipMap : public Implements<Self, IRelationshipMap, Lookup, IObjec
       related_.clear();
       relatedKeys_.clear();
     }
-    const Ref<IQueryFilter> filter = kHoldsRows ? relatedFilter_ : fetchingIdAndKey(relatedKey, relatedFilter_);
+    Ref<IQueryFilter> filter = relatedFilter_;
+    if (!kHoldsRows) {
+      filter = selections::copyOfFilter(relatedFilter_.get());
+      check(filter->put_SubFields(BString(relatedKey.idAndKeyColumns())));
+    }
     const Ref<ICursor> cursor = searchChanged(*relatedChanges_, filter.get(), flag(!kHoldsRows));
     for (const int64_t id : relatedChanges_->changedIds()) removeRelated(id);
     // If this fails half way, the lists may be inconsistent.

@@ -18,7 +18,7 @@ struct IRelationshipMap : IUnknown {
   static constexpr Guid iid{"D129CFE5-B858-412C-B9E4-ED5826FEE3E1"};
   // Reads both classes of a simple relationship class. If `forward`, the origin class is the source. Of several
   // related rows the map takes the one with the lowest ObjectID or, with a filter, the first that the search returns.
-  // The map keeps `relatedFilter`, which may be null; the random map overwrites its sub-fields.
+  // `relatedFilter` may be null, and is copied. The random map ignores its sub-fields.
   //
   // Returns E_FAIL for a second call, for a missing key field, for a source class without ObjectIDs, and unless both
   // tables count their writes and the origin class is in a file system workspace.
