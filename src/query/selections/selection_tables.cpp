@@ -10,9 +10,11 @@
 
 #include "core/errors.h"
 #include "core/schema/field_lookup.h"
+#include "core/schema/required_fields.h"
 #include "core/tables/filters.h"
 #include "core/tables/table_copy.h"
 #include "core/workspace/own_transaction.h"
+#include "core/workspace/table_definition.h"
 #include "core/workspace/workspaces.h"
 #include "framework/text/utf8.h"
 #include "platform/answer.h"
@@ -21,13 +23,9 @@
 namespace vorn::selections {
 namespace {
 
-struct Column {
-  const char16_t* name;
-  vornFieldType type;
-};
 struct TableLayout {
   const char16_t* name;
-  std::array<Column, 2> columns;
+  std::array<ColumnDef, 2> columns;
 };
 constexpr char16_t kTargetNameField[] = u"TargetName";
 constexpr TableLayout kSelections{u"Selections",
@@ -45,11 +43,11 @@ Ref<IWorkspaceOpen> tableAccessOf(IWorkspace* workspace) {
 // fields differently, and added an ObjectID.
 bool hasLayout(ITable& table, const TableLayout& layout) {
   const Ref<IFields> fields = ask(table, &ITable::get_Fields);
-  const auto isThere = [&](const Column& column) {
+  const auto isThere = [&](const ColumnDef& column) {
     const Ref<IField> field = fieldNamed(*fields, column.name);
     return field && ask(*field, &IField::get_Type) == column.type;
   };
-  const auto isObjectId = [](const Column& column) { return column.type == vornFieldTypeOID; };
+  const auto isObjectId = [](const ColumnDef& column) { return column.type == vornFieldTypeOID; };
   const bool hasAddedId = std::ranges::none_of(layout.columns, isObjectId) && objectIdIndexOf(*fields) >= 0;
   return std::ranges::all_of(layout.columns, isThere) &&
          ask(*fields, &IFields::get_FieldCount) == std::ssize(layout.columns) + hasAddedId;
@@ -68,12 +66,9 @@ Ref<ITable> findTable(IWorkspaceOpen& workspace, const TableLayout& layout) {
 Ref<IFields> fieldsFor(const TableLayout& layout) {
   Ref<IFieldsEdit> fields;
   check(create(CLSID_Fields, fields));
-  for (const Column& column : layout.columns) {
-    Ref<IFieldEdit> field;
-    check(create(CLSID_Field, field));
+  for (const ColumnDef& column : layout.columns) {
+    const auto field = newField(column.name, column.type);
     check(field->put_IsNullable(VARIANT_FALSE));
-    check(field->put_Name(BString(column.name)));
-    check(field->put_Type(column.type));
     check(fields->AddField(field.get()));
   }
   return fields;

@@ -7,6 +7,7 @@
 
 #include "core/errors.h"
 #include "core/relationships/relationship_ends.h"
+#include "core/schema/required_fields.h"
 #include "core/schema/shape_measures.h"
 #include "framework/classes/uid_of.h"
 #include "framework/cloning/cloning.h"
@@ -21,12 +22,9 @@ namespace {
 // Returns the index of the new field, or -1 for an empty name.
 int32_t addMeasureField(IFields& fields, std::u16string_view name) {
   if (name.empty()) return -1;
-  Ref<IFieldEdit> field;
-  check(create(CLSID_Field, field));
-  check(field->put_Name(BString(name)));
+  const auto field = newField(name, vornFieldTypeDouble);
   check(field->put_IsNullable(VARIANT_FALSE));
   check(field->put_Required(VARIANT_TRUE));
-  check(field->put_Type(vornFieldTypeDouble));
   check(query<IFieldsEdit>(&fields)->AddField(field.get()));
   return fieldIndexOf(fields, name);
 }

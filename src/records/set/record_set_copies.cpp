@@ -6,6 +6,7 @@
 #include <vorn/errors.h>
 #include <vorn/workspace_name.h>
 
+#include "core/schema/required_fields.h"
 #include "core/tables/held_row.h"
 #include "core/tables/table_copy.h"
 #include "core/workspace/atomic_change.h"
@@ -88,10 +89,7 @@ int64_t loadCopy(RecordSet& target, IFields& fields, const CopiedRows& rows, int
 // Returns the index of the field, which is added unless it exists.
 int32_t ensureSequenceField(IFields& fields, BSTR name) {
   if (const int32_t index = fieldIndexOf(fields, view(name)); index != -1) return index;
-  Ref<IFieldEdit> field;
-  check(create(CLSID_Field, field));
-  check(field->put_Name(name));
-  check(field->put_Type(vornFieldTypeInteger));
+  const auto field = newField(view(name), vornFieldTypeInteger);
   check(field->put_IsNullable(VARIANT_FALSE));
   check(field->put_Required(VARIANT_TRUE));
   check(queryOrThrow<IFieldsEdit>(&fields)->AddField(field.get()));

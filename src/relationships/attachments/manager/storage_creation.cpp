@@ -13,6 +13,7 @@
 #include "core/catalog/catalog.h"
 #include "core/names/dataset_name.h"
 #include "core/relationships/relationship_description.h"
+#include "core/schema/required_fields.h"
 #include "core/workspace/atomic_change.h"
 #include "core/workspace/schema_access.h"
 #include "framework/classes/uid_of.h"
@@ -25,6 +26,7 @@ namespace {
 
 // --- Preconditions ---------------------------------------------------------------------------------
 
+// The property counts even if it is not marked as supported, unlike those that workspacePropertyValue returns.
 bool supportsAttachments(IWorkspace& workspace) {
   constexpr int32_t kGeneralGroup = 1, kAttachmentsProperty = 7;
   const auto properties = query<IWorkspaceProperties>(&workspace);
@@ -161,10 +163,7 @@ void inheritSettings(ITable& owner, ITable& table) {
 }  // namespace
 
 Ref<IFieldEdit> AttachmentField::create() const {
-  Ref<IFieldEdit> field;
-  check(vorn::create(CLSID_Field, field));
-  check(field->put_Name(BString(name)));
-  check(field->put_Type(type));
+  auto field = newField(name, type);
   if (length) check(field->put_Length(length));
   check(field->put_IsNullable(flag(isNullable)));
   return field;
