@@ -36,8 +36,9 @@ struct JoinSettings {
 
 // The functions throw on a failure.
 
-// Returns the name that a field of the source or of the destination has in the joined table, had until the last change
-// of its fields, or would have if that did not leave it out.
+// Returns the name of a field of the source or the destination in the joined table. If the joined table does not have
+// the field, returns its name before the last change of the fields or, if it was not there either, the one it would
+// get.
 std::u16string joinedNameOf(const JoinSettings& join, ITable& table, std::u16string_view field);
 // Returns the name of the joined table's ObjectID field, or an empty string if it has none.
 std::u16string oidFieldNameOf(const JoinSettings& join);

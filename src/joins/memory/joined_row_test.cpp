@@ -3,6 +3,7 @@
 #include <vorn/errors.h>
 
 #include "core/schema/values.h"
+#include "platform/answer.h"
 
 namespace vorn::joins {
 

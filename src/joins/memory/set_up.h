@@ -31,7 +31,7 @@ struct IRelQueryCursorImpl : IUnknown {
 
 struct IRelQueryRowImpl : IUnknown {
   static constexpr Guid iid{"51F1238E-1ED6-11D3-A0E4-0000F8775BF9"};
-  // The destination may be null. Unless it was sought (-1), its values are then VT_EMPTY rather than null. `map` is
+  // The destination may be null. Then its values are null if `wasDestinationSought`, and otherwise VT_EMPTY. `map` is
   // that of IRelQueryCursorImpl::GetFieldMap, and is copied. Further calls replace only the two rows.
   virtual HRESULT Init(IRow* source, IRow* destination, VARIANT_BOOL wasDestinationSought, IFields* joinedFields,
                        IFields* destinationFields, VARIANT_BOOL hasObjectIds, const int32_t* map, int32_t fieldCount,

@@ -9,7 +9,6 @@
 #include "framework/text/text.h"
 #include "platform/values/text_literal.h"
 #include "records/forms/records.h"
-#include "records/set/record_fields.h"
 #include "records/set/record_loader.h"
 #include "records/set/record_set.h"
 #include "records/set/record_walk.h"

@@ -6,7 +6,7 @@
 #include <vorn/bulk_load.h>
 #include <vorn/tables.h>
 
-#include "records/set/record_fields.h"
+#include "platform/or_throw.h"
 
 namespace vorn {
 

@@ -1,4 +1,6 @@
 // The name of a memory relationship class. It belongs to no workspace, and holds the names of its two classes.
+#include <optional>
+
 #include <vorn/memory_relationships.h>
 #include <vorn/tables.h>
 

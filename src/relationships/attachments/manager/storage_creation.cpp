@@ -5,9 +5,9 @@
 #include <vorn/attachment_manager.h>
 #include <vorn/attachment_tables.h>
 #include <vorn/catalog.h>
+#include <vorn/dataset_registration.h>
 #include <vorn/dataset_services.h>
 #include <vorn/errors.h>
-#include <vorn/relationship_internals.h>
 #include <vorn/versions.h>
 
 #include "core/catalog/catalog.h"
