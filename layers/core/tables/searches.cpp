@@ -306,4 +306,11 @@ Ref<IFIDSet> idSetOf(IdSpan ids) {
   return set;
 }
 
+Ref<ISelectionSet> selectIds(ITable& table, IdSpan ids, vornSelectionType type, IWorkspace* container) {
+  Ref<ISelectionSet> selection;
+  check(table.Select(nullptr, type, vornSelectionOptionNone, container, selection.out()));
+  if (!ids.empty()) check(selection->AddList(std::ssize(ids), ids.data()));
+  return selection;
+}
+
 }  // namespace vorn::selections

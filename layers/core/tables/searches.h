@@ -98,5 +98,8 @@ void fetchOnlyIds(const RowRequest& request);
 Variant idArrayOf(IdSpan ids);
 Ref<IFIDSet> idSetOf(IdSpan ids);
 Ref<IFIDSet> copyOfIdSet(IFIDSet& ids);
+// Returns a new selection of the rows with these ids.
+Ref<ISelectionSet> selectIds(ITable& table, IdSpan ids, vornSelectionType type = vornSelectionTypeIDs,
+                             IWorkspace* container = nullptr);
 
 }  // namespace vorn::selections

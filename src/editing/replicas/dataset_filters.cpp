@@ -24,12 +24,9 @@ HRESULT DatasetFilters::get_DatasetSelectionSet(int32_t index, ISelectionSet** s
     const auto ids = selections::readIds(*record->selectionIds);
     if (ids.empty()) return S_FALSE;
     const auto table = queryOrThrow<ITable>(openNamed(record->name, E_FAIL));
-    Ref<ISelectionSet> selected;
-    check(table->Select(nullptr, vornSelectionTypeIDs, vornSelectionOptionNone, nullptr, selected.out()));
-    check(selected->AddList(std::ssize(ids), ids.data()));
-    record->selection = selected;
+    record->selection = selections::selectIds(*table, ids);
     record->isSelectionCurrent = true;
-    return answer(selection, selected);
+    return answer(selection, record->selection);
   });
 }
 

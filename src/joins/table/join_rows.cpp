@@ -193,11 +193,8 @@ HRESULT JoinRows::GetRows(VARIANT oids, VARIANT_BOOL, ICursor** cursor) noexcept
   return produce<ITable>(cursor, [&] {
     return rowsInOrder(*this, objectIdsIn(oids), [this](std::span<const int64_t> ids) {
       Ref<ICursor> rows;
-      const HRESULT selected = keepingErrorInfo([&]() -> HRESULT {
-        Ref<ISelectionSet> selection;
-        RETURN_IF_FAILED(Select(nullptr, vornSelectionTypeIDs, vornSelectionOptionNone, nullptr, selection.out()));
-        RETURN_IF_FAILED(selection->AddList(std::ssize(ids), ids.data()));
-        return selection->Search(nullptr, VARIANT_FALSE, rows.out());
+      const HRESULT selected = keepingErrorInfo([&] {
+        return guard([&] { return selections::selectIds(*this, ids)->Search(nullptr, VARIANT_FALSE, rows.out()); });
       });
       if (hasValue(selected)) return rows;
       // A host's table that cannot be selected from can still be searched by ids.
@@ -227,9 +224,8 @@ HRESULT JoinRows::select(ISelectionSet* selection, IQueryFilter* filter, vornSel
       const Ref<IQueryFilter> among = newFilter({}, {}, selections::idSetOf(ids).get());
       check(base->Select(among.get(), type, vornSelectionOptionAll, container, selected.out()));
     } else {
-      check(base->Select(nullptr, ids.size() > kMostSelectedRows ? vornSelectionTypeIDs : type, vornSelectionOptionNone,
-                         container, selected.out()));
-      if (!ids.empty()) check(selected->AddList(std::ssize(ids), ids.data()));
+      const bool isLarge = ids.size() > kMostSelectedRows;
+      selected = selections::selectIds(*base, ids, isLarge ? vornSelectionTypeIDs : type, container);
     }
     const auto joined = createOrThrow<IRelQueryTableSelectionSetImpl>(CLSID_RelQueryTableSelectionSet);
     check(joined->Init(&table(), selected.get()));

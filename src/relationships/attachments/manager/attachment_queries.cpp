@@ -228,11 +228,7 @@ HRESULT AttachmentQueries::SelectAttachmentsOfParents(IFIDSet* parentIDs, ISelec
   return produce(selection, [&] {
     const auto storage = manager().requireStorage();
     const auto rows = storage->searchOfParents(*parentIDs, *newFilter(storage->infoFields()), VARIANT_TRUE);
-    const std::vector<int64_t> ids = selections::readIds(*rows);
-    Ref<ISelectionSet> selected;
-    check(storage->table().Select(nullptr, vornSelectionTypeIDs, vornSelectionOptionNone, nullptr, selected.out()));
-    if (!ids.empty()) check(selected->AddList(std::ssize(ids), ids.data()));
-    return selected;
+    return selections::selectIds(storage->table(), selections::readIds(*rows));
   });
 }
 
