@@ -19,7 +19,8 @@ struct ITableSortComparer : IUnknown {
   virtual HRESULT Compare(VARIANT a, VARIANT b, int32_t field, int32_t key, int32_t* result) noexcept = 0;
 };
 
-// CLSID_TableSort. Set the source and the fields, call Sort, then read the ids or the rows.
+// CLSID_TableSort. Set the source and the fields, call Sort, then read the ids or the rows. A source, filter or field
+// that is set later counts from the next Sort on.
 //
 // The database sorts if it can; otherwise the keys are sorted in memory. The two orders can differ. The database uses
 // its own collation and leaves ties in any order. The memory sort uses the user's locale, breaks ties by ObjectID,
