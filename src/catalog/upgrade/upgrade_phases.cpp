@@ -22,6 +22,7 @@
 #include "core/tables/filters.h"
 #include "core/workspace/system_tables.h"
 #include "core/workspace/workspaces.h"
+#include "framework/classes/uid_of.h"
 #include "framework/collections/array_elements.h"
 #include "platform/answer.h"
 #include "platform/or_throw.h"
@@ -470,10 +471,8 @@ void UpgradePhases::addExtensions() {
     check(manager->get_IsRegistered(i, &isRegistered));
     if (isRegistered) {
       const BString name = ask(*extension, &IWorkspaceExtension::get_Name);
-      Guid clsid{};
-      check(queryOrThrow<IUIDGuid>(ask(*extension, &IWorkspaceExtension::get_GUID))->GetGuid(&clsid, nullptr));
       const auto element = createOrThrow<IWorkspaceExtensionElement>(CLSID_WorkspaceExtensionDataElement);
-      check(element->put_ExtensionCLSID(clsid));
+      check(element->put_ExtensionCLSID(guidOf(ask(*extension, &IWorkspaceExtension::get_GUID).get())));
       check(queryOrThrow<IDataElement>(element)->put_Name(name));
       const auto item = newItemOf(kWorkspaceExtensionItemType, name);
       check(item->putref_DataElement(element.get()));

@@ -2,9 +2,8 @@
 
 #include <algorithm>
 
-#include <vorn/collections.h>
-
 #include "core/errors.h"
+#include "framework/classes/uid_of.h"
 #include "framework/cloning/cloning.h"
 #include "platform/answer.h"
 #include "platform/or_throw.h"
@@ -14,9 +13,10 @@ namespace vorn {
 namespace {
 
 RowLayout layoutOf(const EditedTable& table) {
-  Guid rowClass;
-  check(queryOrThrow<IUIDGuid>(ask(table.table, &ITable::get_CLSID))->GetGuid(&rowClass, nullptr));
-  return {.rowClass = rowClass, .fields = table.fields, .oidField = table.oidField, .shapeField = table.shapeField};
+  return {.rowClass = guidOf(ask(table.table, &ITable::get_CLSID).get()),
+          .fields = table.fields,
+          .oidField = table.oidField,
+          .shapeField = table.shapeField};
 }
 
 }  // namespace
