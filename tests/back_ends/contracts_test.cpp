@@ -5,7 +5,6 @@
 #include <vorn/cursors.h>
 #include <vorn/data_statistics.h>
 #include <vorn/dataset_names.h>
-#include <vorn/geometry_editing.h>
 #include <vorn/record_sets.h>
 #include <vorn/selections.h>
 #include <vorn/statistics.h>
@@ -33,13 +32,7 @@ class BackEndTest : public testing::Test {
  protected:
   // Copies a table within the workspace.
   HRESULT convert(const Ref<ITable>& source, const char16_t* copy, const char16_t* subFields = u"*") const {
-    const auto name = create<IDatasetName>(CLSID_TableName);
-    check(name->put_Name(BString(copy)));
-    check(name->putref_WorkspaceName(
-        query<IWorkspaceName>(ask(*query<IDataset>(workspace_), &IDataset::get_FullName)).get()));
-    return create<IDataConverter>(CLSID_DataConverter)
-        ->ConvertTable(ask(*query<IDataset>(source), &IDataset::get_FullName).get(), where(u"", subFields).get(),
-                       query<IName>(name).get(), nullptr, nullptr, 0, 0, nullptr);
+    return copyTable(source, workspace_, copy, where(u"", subFields));
   }
 
   const Folder folder_;
@@ -365,11 +358,9 @@ TEST_F(BackEndTest, OnlyAShapeThatAClientChangesReplacesTheStoredOne) {
     factory.setUp(*setup, values);
   }
   moveStored(30);
-  const auto vector = create<ILine>(CLSID_Line);
-  check(vector->PutCoords(query<IPoint>(point(0, 0)).get(), query<IPoint>(point(5, 0)).get()));
   const auto set = create<ISet>(CLSID_Set);
   check(set->Add(row.get()));
-  EXPECT_EQ(query<IFeatureEdit>(row)->MoveRowSet(set.get(), vector.get()), S_OK) << lastError();
+  EXPECT_EQ(query<IFeatureEdit>(row)->MoveRowSet(set.get(), vectorOf(5, 0).get()), S_OK) << lastError();
   EXPECT_EQ(storedX(), 35);
 }
 

@@ -10,7 +10,6 @@
 #include <vorn/dataset_services.h>
 #include <vorn/edit_sessions.h>
 #include <vorn/feature_edits.h>
-#include <vorn/geometry_editing.h>
 #include <vorn/joined_tables.h>
 #include <vorn/memory_relationships.h>
 #include <vorn/metadata_sync.h>
@@ -220,17 +219,10 @@ const Claim kClaims[] = {
        const auto name = ask(*query<IDataset>(site.trees), &IDataset::get_FullName);
        const bool isOpened = name->Open(opened.out()) == S_OK;
 
-       const auto copy = create<IDatasetName>(CLSID_TableName);
-       check(copy->put_Name(BString(u"Copy")));
-       check(copy->putref_WorkspaceName(
-           query<IWorkspaceName>(ask(*query<IDataset>(site.workspace), &IDataset::get_FullName)).get()));
        const Folder folder;
        const auto source =
            newTable(newWorkspace(folder.file()), u"Notes", newFields({newField(u"OBJECTID", vornFieldTypeOID)}));
-       EXPECT_EQ(create<IDataConverter>(CLSID_DataConverter)
-                         ->ConvertTable(ask(*query<IDataset>(source), &IDataset::get_FullName).get(), nullptr,
-                                        query<IName>(copy).get(), nullptr, nullptr, 0, 0, nullptr) == S_OK,
-                 isOpened);
+       EXPECT_EQ(copyTable(source, site.workspace, u"Copy") == S_OK, isOpened);
 
        const auto session = newSession(site.trees);
        EXPECT_EQ(tableOf(session)->Update(nullptr, VARIANT_TRUE, Ref<ICursor>().out()) == S_OK, isOpened);
@@ -267,9 +259,7 @@ const Claim kClaims[] = {
        const auto tree = getRow(site.trees, 1);
        check(rows->Add(tree.get()));
        check(rows->Add(getRow(site.stones, 1).get()));
-       const auto vector = create<ILine>(CLSID_Line);
-       check(vector->PutCoords(query<IPoint>(point(0, 0)).get(), query<IPoint>(point(100, 0)).get()));
-       EXPECT_TRUE(failed(query<IFeatureEdit>(tree)->MoveRowSet(rows.get(), vector.get())));
+       EXPECT_TRUE(failed(query<IFeatureEdit>(tree)->MoveRowSet(rows.get(), vectorOf(100, 0).get())));
        EXPECT_THAT(lastError(), testing::HasSubstr("ITableWrite"));
        return xOf(getRow(site.trees, 1)) == 500000;
      }},

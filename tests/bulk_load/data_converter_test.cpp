@@ -11,16 +11,9 @@ namespace {
 class DataConverterTest : public LoadingTest {
  protected:
   static Ref<IName> nameOf(IUnknown* dataset) { return ask(*query<IDataset>(dataset), &IDataset::get_FullName); }
-  static Ref<IName> copyIn(const Ref<IWorkspace>& in, const Guid& kind = CLSID_TableName) {
-    const auto name = create<IDatasetName>(kind);
-    EXPECT_EQ(name->put_Name(BString(u"Copy")), S_OK);
-    EXPECT_EQ(name->putref_WorkspaceName(query<IWorkspaceName>(nameOf(in.get())).get()), S_OK);
-    return query<IName>(name);
-  }
   HRESULT convert(const Ref<ITable>& source, const Ref<IWorkspace>& into, const Ref<IFields>& fields = {},
                   const Ref<IQueryFilter>& filter = {}) const {
-    return converter->ConvertTable(nameOf(source.get()).get(), filter.get(), copyIn(into).get(), fields.get(), nullptr,
-                                   0, 0, nullptr);
+    return copyTable(source, into, u"Copy", filter, fields);
   }
 
   Ref<IDataConverter> converter = create<IDataConverter>(CLSID_DataConverter);
@@ -49,7 +42,7 @@ TEST_F(DataConverterTest, AFeatureClassTakesRenamedFieldsAndGainsAnObjectId) {
   insert(source, {7, point(1, 2)});
   const auto renamed =
       newFields({newField(u"OBJECTID", vornFieldTypeInteger), newShapeField(u"T_Shape", vornGeometryPoint)});
-  const auto name = copyIn(target, CLSID_FeatureClassName);
+  const auto name = nameIn(target, u"Copy", CLSID_FeatureClassName);
   ASSERT_EQ(converter->ConvertFeatureClass(nameOf(source.get()).get(), nullptr, nullptr, name.get(), nullptr,
                                            renamed.get(), nullptr, 0, 0, nullptr),
             S_OK)
@@ -123,7 +116,7 @@ TEST_F(DataConverterTest, CopiesSubtypesIndexesAndDomainsIntoAFeatureDataset) {
   for (const char16_t* name : {u"Depths", u"Great depths"}) addDomain(target, newRange(name, 1, 2));
   Ref<IFeatureDataset> dataset;
   check(query<IWorkspaceOpen>(target)->CreateFeatureDataset(BString(u"Water"), nullptr, dataset.out()));
-  const auto name = copyIn(target, CLSID_FeatureClassName);
+  const auto name = nameIn(target, u"Copy", CLSID_FeatureClassName);
   check(query<IFeatureClassName>(name)->put_FeatureDatasetName(query<IDatasetName>(nameOf(dataset.get())).get()));
   ASSERT_EQ(converter->ConvertFeatureClass(nameOf(source.get()).get(), where(u"", u"Kind, Depth, Shape").get(), nullptr,
                                            name.get(), nullptr, nullptr, nullptr, 0, 0, nullptr),

@@ -1,6 +1,5 @@
 // Writing rows, one by one and in sets.
 #include <vorn/bulk_load.h>
-#include <vorn/geometry_editing.h>
 
 #include "edit_sessions/sessions.h"
 #include "failures/changes.h"
@@ -24,12 +23,6 @@ Ref<ICursor> load(const Site& site) {
 }
 Ref<IRowBuffer> onlyHeight(const Ref<ITable>& trees) { return newBuffer(trees, {{}, {}, {}, 70}); }
 Ref<ISet> someOf(const Ref<ITable>& trees) { return objectsAt(trees, {2, 3, 5}); }
-
-Ref<ILine> vectorOf(double dx, double dy) {
-  const auto vector = create<ILine>(CLSID_Line);
-  check(vector->PutCoords(query<IPoint>(point(0, 0)).get(), query<IPoint>(point(dx, dy)).get()));
-  return vector;
-}
 
 // Assets has a polygon with the cost 100, and Visits two rows that are related to it.
 void addAsset(const Site& site, vornGeometryType type, const Ref<IGeometry>& shape) {

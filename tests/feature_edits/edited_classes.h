@@ -2,7 +2,6 @@
 #pragma once
 
 #include <vorn/feature_edits.h>
-#include <vorn/geometry_editing.h>
 #include <vorn/row_owner.h>
 
 #include "geometry/shapes.h"
@@ -27,11 +26,6 @@ class EditedClassesTest : public RelatedTest {
   static Ref<IGeometry> inSystem(int32_t system, Ref<IGeometry> geometry) {
     check(geometry->putref_SpatialReference(reference(system).get()));
     return geometry;
-  }
-  static Ref<ILine> vectorOf(double dx, double dy) {
-    const auto vector = create<ILine>(CLSID_Line);
-    check(vector->PutCoords(query<IPoint>(point(0, 0)).get(), query<IPoint>(point(dx, dy)).get()));
-    return vector;
   }
 };
 

@@ -2,7 +2,6 @@
 #include <gmock/gmock.h>
 
 #include <vorn/feature_geometries.h>
-#include <vorn/geometry_editing.h>
 
 #include "splits/assets.h"
 #include "validation/pipes.h"
@@ -75,11 +74,9 @@ TEST_F(EditingScenario, ValidateSplitMoveCutAndUndo) {
   EXPECT_EQ(relatedIds(checks, pieces[0]), Oids{});
   EXPECT_EQ(relatedIds(checks, pieces[1]), (Oids{1, 2}));
 
-  const auto vector = create<ILine>(CLSID_Line);
-  check(vector->PutCoords(query<IPoint>(point(0, 0)).get(), query<IPoint>(point(100, 50)).get()));
   const auto moved = setOf(Rows{pieces[0], getRow(parcels, 1), pieces[1]});
   check(session->StartEditOperation());
-  ASSERT_EQ(query<IFeatureEdit>(pieces[0])->MoveRowSet(moved.get(), vector.get()), S_OK) << lastError();
+  ASSERT_EQ(query<IFeatureEdit>(pieces[0])->MoveRowSet(moved.get(), vectorOf(100, 50).get()), S_OK) << lastError();
   check(session->StopEditOperation());
 
   check(session->StartEditOperation());

@@ -14,12 +14,6 @@
 namespace vorn {
 namespace {
 
-Ref<ILine> vectorOf(double dx, double dy) {
-  const auto line = create<ILine>(CLSID_Line);
-  EXPECT_EQ(line->PutCoords(query<IPoint>(point(1, 1)).get(), query<IPoint>(point(1 + dx, 1 + dy)).get()), S_OK);
-  return line;
-}
-
 TEST(GeometryEditingTest, LinesAreSplitAtDistances) {
   const auto twoParts = [] { return shape(vornGeometryPolyline, {{{0, 0}, {10, 0}, {10, 10}}, {{50, 0}, {60, 0}}}); };
   const struct {

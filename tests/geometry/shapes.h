@@ -7,6 +7,7 @@
 #include <vector>
 
 #include <vorn/geometry.h>
+#include <vorn/geometry_editing.h>
 #include <vorn/ref.h>
 
 #include "platform/failure.h"
@@ -58,6 +59,13 @@ inline Ref<IGeometry> envelope(double xMin, double yMin, double xMax, double yMa
   const WKSEnvelope bounds{xMin, yMin, xMax, yMax};
   EXPECT_EQ(query<IEnvelope>(result)->PutWKSCoords(&bounds), S_OK);
   return result;
+}
+
+// The vector of a move. It does not start at the origin, because only the difference of its ends counts.
+inline Ref<ILine> vectorOf(double dx, double dy) {
+  auto vector = create<ILine>(CLSID_Line);
+  EXPECT_EQ(vector->PutCoords(query<IPoint>(point(1, 1)).get(), query<IPoint>(point(1 + dx, 1 + dy)).get()), S_OK);
+  return vector;
 }
 
 // Returns all vertices. For an envelope, these are its two corners.

@@ -4,11 +4,11 @@
 #include <functional>
 #include <utility>
 
-#include <vorn/bulk_load.h>
 #include <vorn/errors.h>
 #include <vorn/id_sets.h>
 #include <vorn/undescribed_tables.h>
 
+#include "bulk_load/loading.h"
 #include "core/sql/time_limit.h"
 #include "datasets/listed.h"
 #include "framework/cloning/cloning.h"
@@ -130,7 +130,6 @@ TEST_F(UndescribedTables, ValuesAreReadAsWhatTheyAreOrRefused) {
       {"TIME", "'12:00'", "12:00:00"},
       {"TIME", "43200", kRefused},
   };
-  const auto converter = create<IDataConverter>(CLSID_DataConverter);
   for (int number = 0; const auto& [type, sql, value] : cases) {
     SCOPED_TRACE(std::string(type) + ' ' + sql);
     const std::string name = "T" + std::to_string(++number);
@@ -150,15 +149,10 @@ TEST_F(UndescribedTables, ValuesAreReadAsWhatTheyAreOrRefused) {
       EXPECT_EQ(count(table, where(toUtf16("V = '" + std::string(value) + "'").c_str())), *value != 'n');
     }
 
-    const auto copy = create<IDatasetName>(CLSID_TableName);
-    check(copy->put_Name(BString(toUtf16("Copy" + name))));
-    check(copy->putref_WorkspaceName(workspaceName().get()));
-    const auto source = ask(*query<IDataset>(table), &IDataset::get_FullName);
-    EXPECT_EQ(converter->ConvertTable(source.get(), nullptr, query<IName>(copy).get(), nullptr, nullptr, 0, 0, nullptr),
-              value ? S_OK : error::ValueTypeMismatch);
+    const std::u16string copy = toUtf16("Copy" + name);
+    EXPECT_EQ(copyTable(table, workspace, copy.c_str()), value ? S_OK : error::ValueTypeMismatch);
     if (value) {
-      const auto copied = openTable(workspace, toUtf16("Copy" + name).c_str());
-      EXPECT_EQ(textOf(valueOf(getRow(copied, 1), 1)), value);
+      EXPECT_EQ(textOf(valueOf(getRow(openTable(workspace, copy.c_str()), 1), 1)), value);
     }
   }
 }
@@ -468,16 +462,8 @@ TEST_F(UndescribedTables, CopiesAcceptTheValuesThatSqlDoesNotCheck) {
   // Record sets and joins make their own tables with these fields.
   EXPECT_EQ(ask(*fieldOf(loose, u"A"), &IField::get_Length), 0);
   EXPECT_EQ(ask(*fieldOf(openQuery({u"Loose, Lands"}), u"Loose.A"), &IField::get_Length), 0);
-  const auto target = create<IDatasetName>(CLSID_TableName);
-  check(target->put_Name(BString(u"Copied")));
-  check(target->putref_WorkspaceName(workspaceName().get()));
-  ASSERT_EQ(create<IDataConverter>(CLSID_DataConverter)
-                ->ConvertTable(ask(*query<IDataset>(loose), &IDataset::get_FullName).get(), nullptr, target.get(),
-                               nullptr, nullptr, 0, 0, nullptr),
-            S_OK)
-      << lastError();
-  const auto copied = openTable(workspace, u"Copied");
-  EXPECT_EQ(rowsOf(search(copied)), "1,Quercus,Oak,null");
+  ASSERT_EQ(copyTable(loose, workspace, u"Copied"), S_OK) << lastError();
+  EXPECT_EQ(rowsOf(search(openTable(workspace, u"Copied"))), "1,Quercus,Oak,null");
 }
 
 TEST_F(UndescribedTables, QueryDefinitionsCompareDatesLikeSearches) {
