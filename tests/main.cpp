@@ -7,27 +7,21 @@
 #include <filesystem>
 
 #include <vorn/class_ids.h>
-#include <vorn/exports.h>
 
-#include "platform/class_table.h"
+#include "support/live_objects.h"
 
 namespace {
 
 class NothingLeaks : public testing::EmptyTestEventListener {
-  static int32_t liveObjects() {
-    static_cast<void>(vorn::SetErrorInfo(0, nullptr));
-    static_cast<void>(vorn::DllCanUnloadNow());  // releases idle singletons
-    return vorn::countLiveObjects() + vorn::ModuleLockCount;
-  }
-  // The sum above would miss an object that increments one library's count and decrements another's.
+  // liveObjects would miss an object that increments one library's count and decrements another's.
   static bool unloadsExactlyWhenUnused() {
     const bool whenUnused = vorn::DllCanUnloadNow() == vorn::S_OK;
     const auto object = vorn::create<vorn::IUnknown>(vorn::CLSID_DuzIzidudodELS);
     return whenUnused && vorn::DllCanUnloadNow() == vorn::S_FALSE;
   }
-  void OnTestStart(const testing::TestInfo&) override { before_ = liveObjects(); }
+  void OnTestStart(const testing::TestInfo&) override { before_ = vorn::liveObjects(); }
   void OnTestEnd(const testing::TestInfo&) override {
-    EXPECT_EQ(liveObjects(), before_) << "objects leaked";
+    EXPECT_EQ(vorn::liveObjects(), before_) << "objects leaked";
     const bool isSound = unloadsExactlyWhenUnused();
     EXPECT_TRUE(isSound || !wasSound_) << "the library's lock count is unbalanced";
     wasSound_ = isSound;

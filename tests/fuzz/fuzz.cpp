@@ -18,21 +18,13 @@
 #include <iostream>
 #include <span>
 
-#include <vorn/exports.h>
-
 #include "fuzz/readers.h"
-#include "platform/class_table.h"
 #include "platform/failure.h"
+#include "support/live_objects.h"
 
 using namespace vorn;
 
 static const Reader* chosen = nullptr;
-
-static int32_t liveObjects() {
-  static_cast<void>(SetErrorInfo(0, nullptr));
-  static_cast<void>(DllCanUnloadNow());  // releases idle singletons
-  return countLiveObjects() + ModuleLockCount;
-}
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   const int32_t before = liveObjects();

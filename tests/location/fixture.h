@@ -15,13 +15,13 @@
 #include <vector>
 
 #include <vorn/collections.h>
-#include <vorn/exports.h>
 
 #include "framework/text/utf8.h"
 #include "location/lines.h"
 #include "platform/system/registry.h"
 #include "platform/system/steady_clock.h"
 #include "platform/values/variant.h"
+#include "support/live_objects.h"
 
 namespace vorn::gps {
 
@@ -199,11 +199,6 @@ class LocationTest : public testing::Test {
   }
 
  private:
-  static int32_t liveObjects() {
-    static_cast<void>(SetErrorInfo(0, nullptr));
-    static_cast<void>(DllCanUnloadNow());  // destroys the service if nobody holds it
-    return countLiveObjects();
-  }
   void publishPorts() {
     std::string map;
     for (const auto& [port, terminal] : terminals_) map += std::to_string(port) + '=' + terminal.path + ';';
