@@ -118,7 +118,7 @@ TEST_F(DataChangesTest, ReadsManyRowsInBatches) {
   check(trees_->DeleteSearchedRows(where(u"OBJECTID BETWEEN 41 AND 81").get()));
   std::vector<int64_t> ids, expected;
   Ref<IRow> row;
-  for (int64_t id = 0; cursor->Next(&id, row.out()) == S_OK;) ids.push_back(id);
+  for (int64_t id = 0; fetched(cursor->Next(&id, row.out()));) ids.push_back(id);
   for (int64_t id = 1; id <= kRows; ++id)
     if (id < 41 || id > 81) expected.push_back(id);
   EXPECT_THAT(ids, testing::UnorderedElementsAreArray(expected));

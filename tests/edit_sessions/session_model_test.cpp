@@ -41,12 +41,10 @@ Trees treesOf(const Ref<ITable>& table, const Ref<IQueryFilter>& filter = {}, bo
 
 std::vector<int64_t> idsIn(const Ref<IPropertySet>& changes, const char16_t* kind) {
   Variant set;
-  std::vector<int64_t> ids;
-  if (failed(changes->GetProperty(BString(kind), set.out()))) return ids;
+  if (failed(changes->GetProperty(BString(kind), set.out()))) return {};
   const auto found = query<IFIDSet>(set.punkVal);
   EXPECT_EQ(found->Reset(), S_OK);
-  for (int64_t id = 0; found->Next(&id) == S_OK;) ids.push_back(id);
-  return ids;
+  return itemsOf(found);
 }
 
 // Edits a session at random, and a plain model in the same way.

@@ -75,8 +75,7 @@ inline void inOperation(const Ref<IEditSession>& session, const std::function<vo
 
 inline std::vector<std::u16string> modifiedClasses(const Ref<IDataChangesEx>& changes) {
   std::vector<std::u16string> names;
-  const auto list = ask(*changes, &IDataChangesEx::get_ModifiedClasses);
-  for (BString name; list->Next(name.out()) == S_OK;) names.push_back(name.str());
+  for (const BString& name : itemsOf(ask(*changes, &IDataChangesEx::get_ModifiedClasses))) names.push_back(name.str());
   return names;
 }
 

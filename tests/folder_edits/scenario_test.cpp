@@ -20,7 +20,7 @@ std::vector<std::string> differences(const Ref<IDataChangesEx>& changes, const c
   std::vector<std::string> found;
   int64_t id = 0;
   Ref<IRow> current, stored;
-  for (Ref<ILongArray> fields; cursor->Next(&id, current.out(), stored.out(), fields.out()) == S_OK;) {
+  for (Ref<ILongArray> fields; fetched(cursor->Next(&id, current.out(), stored.out(), fields.out()));) {
     std::string text = std::to_string(id) + ':';
     if (stored) text += ' ' + std::to_string(valueOf(stored, kHeight).lVal);
     text += " ->";
