@@ -4,6 +4,7 @@
 #include <vorn/names.h>
 
 #include "bulk_load/loading.h"
+#include "schema/samples.h"
 
 namespace vorn::stored {
 namespace {
@@ -105,12 +106,7 @@ TEST_F(DataConverterTest, CopiesSubtypesIndexesAndDomainsIntoAFeatureDataset) {
   check(subtypes->put_DefaultValue(2, BString(u"Depth"), &usual));
   addDomain(workspace, newRange(u"Great depths", 11, 99));
   check(subtypes->putref_Domain(2, BString(u"Depth"), newRange(u"Great depths", 11, 99).get()));
-  for (const char16_t* name : {u"Depth", u"Note"}) {
-    const auto index = create<IIndexEdit>(CLSID_Index);
-    check(index->put_Name(BString(name)));
-    check(index->putref_Fields(newFields({newField(name, vornFieldTypeInteger)}).get()));
-    check(source->AddIndex(index.get()));
-  }
+  for (const char16_t* name : {u"Depth", u"Note"}) check(source->AddIndex(sample::index(name, {name}).get()));
   insert(source, {{}, 2, 60, u"old", point(1, 2)});
 
   for (const char16_t* name : {u"Depths", u"Great depths"}) addDomain(target, newRange(name, 1, 2));

@@ -3,6 +3,7 @@
 #include <vorn/selections.h>
 
 #include "edit_sessions/sessions.h"
+#include "schema/samples.h"
 #include "storage/listeners.h"
 #include "support/overlay.h"
 
@@ -238,13 +239,9 @@ TEST_F(EditSessionTest, OnlyOneAtATimeEditsATableOfAWorkspaceWithoutApplicationL
 }
 
 TEST_F(EditSessionTest, GoesOnAfterAFailedSave) {
-  const auto index = create<IIndexEdit>(CLSID_Index);
-  check(index->put_Name(BString(u"Heights")));
-  check(index->put_IsUnique(VARIANT_TRUE));
-  check(index->putref_Fields(newFields({newField(u"Height", vornFieldTypeInteger)}).get()));
   inOperation(session_, [&] { deleteRows(table_, among({a_})); });
   inOperation(session_, [&] { setHeights(table_, among({b_}), 3); });
-  EXPECT_EQ(trees_->AddIndex(index.get()), S_OK) << lastError();
+  EXPECT_EQ(trees_->AddIndex(sample::index(u"Heights", {u"Height"}, true).get()), S_OK) << lastError();
   for (const bool isNested : {false, true}) {
     const auto save = [&] { EXPECT_EQ(session_->StopEditing(VARIANT_TRUE), error::DatabaseError); };
     isNested ? rollBack(save) : save();

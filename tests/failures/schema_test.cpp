@@ -40,8 +40,7 @@ void plant(const Site& site) {
   check(subtypes->AddSubtype(1, BString(u"Young")));
   check(subtypes->AddSubtype(2, BString(u"Old")));
   check(subtypes->put_DefaultValue(1, BString(u"Size"), &five));
-  int32_t id = 0;
-  check(domainsOf(site)->AddDomain(newCodes(u"Names", {u"x", u"y"}).get(), &id));
+  addDomain(site.workspace, newCodes(u"Names", {u"x", u"y"}));
   check(trees->AddIndex(newIndex(u"ByName", fieldOf(trees, u"Name")).get()));
   for (int32_t size = 1; size <= 3; ++size) insert(trees, {{}, size, 1, u"x"});
   newFeatureDataset(site.workspace, u"Park", reference(kUtm32));

@@ -407,9 +407,7 @@ TEST_F(FolderEditTest, CursorsExtentsAndSubqueriesKnowItsEditsOrRefuse) {
     check(row->putref_Shape(point(3, 3).get()));
     check(row->Store());
   });
-  std::vector<int64_t> ids;
-  while (const auto row = next(open)) ids.push_back(oidOf(row));
-  EXPECT_THAT(ids, ElementsAre(a, b, moved, kept));
+  EXPECT_THAT(oidsOf(open), ElementsAre(a, b, moved, kept));
   WKSEnvelope extent;
   check(ask(*query<IGeoDataset>(trees), &IGeoDataset::get_Extent)->QueryWKSCoords(&extent));
   EXPECT_EQ(std::tuple(extent.XMin, extent.YMin, extent.XMax, extent.YMax), std::tuple(1, 1, 3, 5));
@@ -442,7 +440,7 @@ TEST_F(FolderEditTest, AttachmentsAreEditedWithTheirRows) {
   const auto crops = attached::newTrees(workspace, Keys::ObjectIds, u"Crops");
   Manager files;
   ASSERT_EQ(files.admin->CreateAttachmentStorage(crops.get()), S_OK) << lastError();
-  const int64_t old = files.add(1, newFile(u"old"));
+  files.add(1, newFile(u"old"));
   check(edit->StartEditing());
   operate(edit, [&] {
     files.add(2, newFile(u"new"));
@@ -454,7 +452,6 @@ TEST_F(FolderEditTest, AttachmentsAreEditedWithTheirRows) {
   check(edit->RedoEditOperation());
   check(edit->StopEditing(VARIANT_TRUE));
   EXPECT_THAT(namesOf(files.of({1, 2, 3})), ElementsAre("new"));
-  EXPECT_NE(old, 0);
 }
 
 TEST_F(FolderEditTest, ARedoneStoreIsNotRepeatedAfterARollback) {

@@ -102,11 +102,6 @@ struct WatchedJoin {
   Join join;
 };
 
-inline Ref<IGeometry> square(double from, double to) {
-  const auto envelope = create<IEnvelope>(CLSID_Envelope);
-  const WKSEnvelope corners{from, from, to, to};
-  EXPECT_EQ(envelope->PutWKSCoords(&corners), S_OK);
-  return query<IGeometry>(envelope);
-}
+inline Ref<IGeometry> square(double from, double to) { return envelope(from, from, to, to); }
 
 }  // namespace vorn::stored

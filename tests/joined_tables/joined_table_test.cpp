@@ -615,10 +615,7 @@ TEST_F(OneFile, AreNotSharedByFiltersThatOnlySeemEqual) {
 TEST_F(OneFile, LimitTheRowsOfASearchByIds) {
   const auto joined = openJoin(relationship);
   ASSERT_EQ(pathOf(joined), JoinPath::Database);
-  const auto filter = where(u"");
-  const auto ids = create<IFIDSet>(CLSID_FIDSet);
-  for (const int64_t id : {1, 3, 4}) check(ids->Add(id));
-  check(query<IQueryFilterFIDSet>(filter)->putref_FIDSet(ids.get()));
+  const auto filter = among({1, 3, 4});
   check(query<IQueryFilterDefinition3>(filter)->SetOffsetAndLimit(1, 1));
   EXPECT_EQ(count(joined, filter), 1);
 }
@@ -628,11 +625,7 @@ TEST_F(QueryTables, AreJoinedInPages) {
   const auto towns = openTable({.tables = u"Towns", .fields = u"Name,Land"}, u"Name,Land");
   const auto joined = openJoin(relate(stored::openTable(workspace, u"Lands"), towns, u"OID", u"Land"),
                                {.isLeftOuter = true, .staysInMemory = true});
-  const auto ids = create<IFIDSet>(CLSID_FIDSet);
-  for (const int64_t id : {2, 3, 4}) check(ids->Add(id));
-  const auto among = where(u"");
-  check(query<IQueryFilterFIDSet>(among)->putref_FIDSet(ids.get()));
-  for (const auto& filter : {where(u"Found." + toUtf16(oidFieldOf(towns)) + u" > 1"), among}) {
+  for (const auto& filter : {where(u"Found." + toUtf16(oidFieldOf(towns)) + u" > 1"), among({2, 3, 4})}) {
     const Oids all = oidsOf(search(joined, filter));
     EXPECT_EQ(all.size(), 2u);  // a row without a key has no id
     check(query<IQueryFilterDefinition3>(filter)->SetOffsetAndLimit(1, 1));

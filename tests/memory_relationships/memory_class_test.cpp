@@ -119,8 +119,7 @@ TEST_F(MemoryRelationship, KeyFieldMayNeedQuotes) {
 }
 
 TEST_F(MemoryRelationship, QueryByIdsFetchesTheRequestedFields) {
-  const auto ids = create<IFIDSet>(CLSID_FIDSet);
-  for (const int64_t id : {2, 99}) check(ids->Add(id));
+  const auto ids = idSetOf({2, 99});
   const auto byIds = query<IRelationshipClassObjectIds>(relationship);
   Ref<ICursor> cursor;
   EXPECT_EQ(byIds->QueryRelatedUsingObjectIDs(ids.get(), vornRelRoleAny, nullptr, VARIANT_FALSE, cursor.out()),

@@ -11,13 +11,6 @@ namespace {
 
 using QueryResults = Towns;
 
-Ref<IGeometry> boxAround(double min, double max) {
-  const auto box = create<IEnvelope>(CLSID_Envelope);
-  const WKSEnvelope bounds{min, min, max, max};
-  check(box->PutWKSCoords(&bounds));
-  return box;
-}
-
 TEST_F(QueryResults, FiltersNarrowTheQuery) {
   const Texts joined{kTownsWithLands, u"Towns.Name, Shape", u"Towns.OID = 1 OR Towns.OID > 2"};
   const Texts limited{u"Towns", u"OID, Name AS Town, Shape", u"", u"", u"ORDER BY Name DESC LIMIT 3"};
@@ -30,10 +23,10 @@ TEST_F(QueryResults, FiltersNarrowTheQuery) {
       {constants, where(u"\"True\" = 2 OR False = 'Oak'"), "2,Elm;4,Oak"},
       {joined, where(u"Lands.Rank = 9", u"Towns.Name"), "Ash,-;Fir,-"},  // a column that is not selected
       {joined, ordered(u"", u"ORDER BY \"Towns.Name\" DESC", -1, 2), "Oak,null;Fir,shape"},
-      {joined, lying(vornSpatialRelIntersects, boxAround(4, 10)), "Fir,shape"},
+      {joined, lying(vornSpatialRelIntersects, envelope(4, 4, 10, 10)), "Fir,shape"},
       {limited, where(u"Town < 'F'"), "2,Elm,shape"},  // applies after the query's own limit
       {limited, where(u"Towns.OID = 4", u"Town"), "-,Oak,-"},
-      {limited, lying(vornSpatialRelIntersects, boxAround(0, 7)), "2,Elm,shape"},
+      {limited, lying(vornSpatialRelIntersects, envelope(0, 0, 7, 7)), "2,Elm,shape"},
       {limited, among({1, 3}), "3,Fir,shape"},
       {limited, among({1, 2, 3}, u"Town < 'G' AND Towns.OID > 1"), "3,Fir,shape;2,Elm,shape"},
   };
@@ -61,7 +54,7 @@ TEST_F(QueryResults, JoinsCanBeNestedOrListed) {
       {u"Visits LEFT OUTER JOIN (Towns INNER JOIN Lands ON Towns.Land = Lands.OID) ON Towns.OID = Visits.Town",
        u"Visits.OID > 1", "Ash,2,bad,2,shape;Fir,2,new,3,shape;null,null,lost,5000000000,null", "Fir,2,new,3,shape"},
   };
-  const auto nearby = lying(vornSpatialRelIntersects, boxAround(7, 9), u"Visits.Mark IS NOT NULL");
+  const auto nearby = lying(vornSpatialRelIntersects, envelope(7, 7, 9, 9), u"Visits.Mark IS NOT NULL");
   std::vector<Ref<ITable>> tables;
   for (const auto& [from, condition, all, near] : cases) {
     SCOPED_TRACE(toUtf8(from));
@@ -78,7 +71,7 @@ TEST_F(QueryResults, JoinsCanBeNestedOrListed) {
   EXPECT_EQ(rowsOf(search(openQuery({cases[2].tables, u"*", u"Visits.OID = 2"}))), "2,1,bad,1,Ash,2,shape,2,South,9");
   const auto matchless =
       openQuery({u"Lands RIGHT JOIN Towns ON Towns.Land = -1", u"Towns.Name, Lands.OID, Towns.Shape"});
-  EXPECT_EQ(rowsOf(search(matchless, lying(vornSpatialRelIntersects, boxAround(7, 9)))), "Fir,null,shape");
+  EXPECT_EQ(rowsOf(search(matchless, lying(vornSpatialRelIntersects, envelope(7, 7, 9, 9)))), "Fir,null,shape");
 
   // A search that uses the spatial index misses a shape that is not in it. The last query is left out: it begins with
   // the visits.

@@ -530,11 +530,7 @@ TEST_F(UndescribedTables, ASubqueryComparesLikeItsClause) {
     EXPECT_EQ(rowsOf(evaluate({u"Visits", u"ID", clause})), ids);
   }
 
-  const auto among = where(u"At < (SELECT MAX(At) FROM Visits)");
-  const auto ids = create<IFIDSet>(CLSID_FIDSet);
-  for (const int id : {2, 3}) check(ids->Add(id));
-  check(query<IQueryFilterFIDSet>(among)->putref_FIDSet(ids.get()));
-  EXPECT_EQ(oidsOf(search(visits, among)), std::vector<int64_t>{3});
+  EXPECT_EQ(oidsOf(search(visits, among({2, 3}, u"At < (SELECT MAX(At) FROM Visits)"))), Oids{3});
 
   constexpr char16_t kLast[] =
       u"Visits AS v JOIN (SELECT Who, MAX(At) AS Last FROM Visits GROUP BY Who) AS l ON v.Who = l.Who AND v.At = "

@@ -133,9 +133,7 @@ TEST_P(QueryTableIds, AreSearchedLikeOtherFields) {
   const Rows all = readAll(search(table));
   const std::set<int64_t> few = {std::next(all.begin(), 5)->first, std::next(all.begin(), 700)->first};
   const std::u16string list = toUtf16(fmt::format("{}", fmt::join(few, ",")));
-  const auto area = create<IEnvelope>(CLSID_Envelope);
-  const WKSEnvelope bounds{.XMin = 0.5, .YMin = 0.5, .XMax = 899.5, .YMax = 2.5};
-  check(area->PutWKSCoords(&bounds));
+  const auto area = envelope(0.5, 0.5, 899.5, 2.5);
   const auto isInside = [](const std::string& text) {
     return !text.ends_with(" 0") && text.back() < '3' && std::stod(text.substr(text.rfind(';') + 1)) < 900;
   };
@@ -147,7 +145,7 @@ TEST_P(QueryTableIds, AreSearchedLikeOtherFields) {
       {among({few.begin(), few.end()}), [&](int64_t id, auto&) { return few.contains(id); }},
       {among({few.begin(), few.end()}, u"Label LIKE '%5'"),
        [&](int64_t id, auto& text) { return few.contains(id) && text.find("5;7:") != text.npos; }},
-      {lying(vornSpatialRelIntersects, query<IGeometry>(area), (oid + u" > 200").c_str()),
+      {lying(vornSpatialRelIntersects, area, (oid + u" > 200").c_str()),
        [&](int64_t id, auto& text) { return id > 200 && isInside(text); }},
   };
   for (const auto& [filter, matches] : searches) {

@@ -7,6 +7,7 @@
 
 #include "framework/cloning/cloning.h"
 #include "rows/streets.h"
+#include "schema/samples.h"
 #include "support/persisted.h"
 
 namespace vorn {
@@ -18,11 +19,7 @@ class RowTest : public StreetsTest {
  protected:
   // Adds a unique index on Name.
   void requireUniqueNames() {
-    const auto index = create<IIndexEdit>(CLSID_Index);
-    EXPECT_EQ(index->put_Name(BString(u"StreetNames")), S_OK);
-    EXPECT_EQ(index->put_IsUnique(VARIANT_TRUE), S_OK);
-    EXPECT_EQ(index->putref_Fields(newFields({newField(u"Name", vornFieldTypeString, 50)}).get()), S_OK);
-    EXPECT_EQ(table->AddIndex(index.get()), S_OK) << lastError();
+    EXPECT_EQ(table->AddIndex(sample::index(u"StreetNames", {u"Name"}, true).get()), S_OK) << lastError();
   }
 };
 

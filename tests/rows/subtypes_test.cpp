@@ -80,15 +80,8 @@ TEST_F(RowSubtypesTest, UtilityNetworkRowsGetFieldDefaultsWithoutASubtype) {
 
 TEST_F(RowSubtypesTest, ValidatesAgainstTheDomainsOfTheSubtype) {
   addSubtypes();
-  const auto few = create<IRangeDomain>(CLSID_RangeDomain);
-  const auto domain = query<IDomain>(few);
-  const Variant min(int16_t{1}), max(int16_t{4});
-  int32_t id = 0;
-  ASSERT_EQ(domain->put_Name(BString(u"LaneCounts")), S_OK);
-  ASSERT_EQ(domain->put_FieldType(vornFieldTypeSmallInteger), S_OK);
-  ASSERT_EQ(few->put_MinValue(&min), S_OK);
-  ASSERT_EQ(few->put_MaxValue(&max), S_OK);
-  ASSERT_EQ(query<IWorkspaceDomains>(workspace)->AddDomain(domain.get(), &id), S_OK) << lastError();
+  const auto domain = newRange(u"LaneCounts", int16_t{1}, int16_t{4}, vornFieldTypeSmallInteger);
+  addDomain(workspace, domain);
   ASSERT_EQ(query<IClassSubtypes>(table)->putref_Domain(kStreet, BString(u"Lanes"), domain.get()), S_OK);
 
   const struct {

@@ -467,10 +467,7 @@ TEST_F(TableSortTest, ADirectionBelongsToTheNameAsItIsListed) {
 
 TEST_F(TableSortTest, AFiltersShapeAndIdSetChooseTheRows) {
   plant(400);
-  const auto filter = lying(vornSpatialRelIntersects, envelope(0.505, 49, 10, 51));
-  const auto ids = create<IFIDSet>(CLSID_FIDSet);
-  for (const int64_t oid : range(1, 300)) ASSERT_EQ(ids->Add(oid), S_OK);
-  ASSERT_EQ(query<IQueryFilterFIDSet>(filter)->putref_FIDSet(ids.get()), S_OK);
+  const auto filter = among(range(1, 300), lying(vornSpatialRelIntersects, envelope(0.505, 49, 10, 51)));
   for (const Place place : {Memory, Database}) {
     const auto sort = highestFirst(trees, place);
     ASSERT_EQ(sort->putref_QueryFilter(filter.get()), S_OK);

@@ -88,8 +88,7 @@ TEST(SplitValues, TheSubtypeChoosesThePolicyAndANullSubtypeHasNone) {
     const auto subtypes = query<IClassSubtypes>(assets.table);
     const auto domain = newPolicyDomain(u"Flat", vornFieldTypeDouble, vornSPTDefaultValue);
     const Variant flatRate(9.0);
-    int32_t id = 0;
-    check(query<IWorkspaceDomains>(assets.workspace)->AddDomain(domain.get(), &id));
+    addDomain(assets.workspace, domain);
     check(subtypes->put_SubtypeFieldName(BString(u"OwnerID")));
     check(subtypes->AddSubtype(1, BString(u"Public")));
     check(subtypes->AddSubtype(2, BString(u"Private")));

@@ -698,8 +698,6 @@ TEST_P(CursorTest, TablesWithoutObjectIdsAreWrittenToo) {
   EXPECT_EQ(count(notes), 5);
 }
 
-// --- Failures ----------------------------------------------------------------------------------------
-
 TEST_P(CursorTest, AnInsertCursorWithIdsKeepsTheGivenObjectIds) {
   Ref<ICursor> rows;
   ASSERT_EQ(query<IStoredClassImpl>(squares)->CreateInsertCursorWithIDs(VARIANT_TRUE, rows.out()), S_OK);
@@ -716,6 +714,8 @@ TEST_P(CursorTest, AnInsertCursorWithIdsKeepsTheGivenObjectIds) {
   EXPECT_EQ(rows->Flush(), S_FALSE);
   EXPECT_EQ(oidsOf(search(squares, where(u"Name = 'kept'"))), (Oids{500, 501, far}));
 }
+
+// --- Failures ----------------------------------------------------------------------------------------
 
 TEST_P(CursorTest, AFullDiskLosesNothingThatWasStored) {
   const auto rows = openInsert(squares);

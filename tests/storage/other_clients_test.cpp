@@ -293,8 +293,7 @@ TEST_F(OtherClientsTest, ATableThatAnotherProgramHasReplacedIsReadAnew) {
 
 TEST_F(OtherClientsTest, ADomainWithoutAValidNameIsReported) {
   const auto domains = query<IWorkspaceDomains>(workspace_);
-  int32_t id = 0;
-  ASSERT_EQ(domains->AddDomain(newRange(u"Heights", 1, 9).get(), &id), S_OK) << lastError();
+  const int32_t id = addDomain(workspace_, newRange(u"Heights", 1, 9));
   for (const char* damaged : {"NULL", "X'48FF'"}) {
     runAsOtherTool(folder_.file(), std::string("UPDATE vorn_Domains SET DomainName = ") + damaged);
     EXPECT_EQ(domains->get_Domains(Ref<IEnumDomain>().out()), error::DatabaseError) << damaged;

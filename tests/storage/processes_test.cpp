@@ -204,8 +204,7 @@ TEST(ProcessesTest, DomainsAreCheckedUnderTheWriteLock) {
                               newFields({newField(u"ID", vornFieldTypeOID), newField(u"N", vornFieldTypeInteger)}));
   const auto heights = newRange(u"Heights", 1, 9);
   const auto domains = query<IWorkspaceDomains>(workspace);
-  int32_t id = 0;
-  ASSERT_EQ(domains->AddDomain(heights.get(), &id), S_OK) << lastError();
+  addDomain(workspace, heights);
   ASSERT_EQ(sqlite3_open(folder.file().c_str(), &writer), SQLITE_OK);
   const auto duringWait = [&](const char* sql, const std::function<HRESULT()>& write) {
     EXPECT_EQ(sqlite3_exec(writer, "BEGIN IMMEDIATE", nullptr, nullptr, nullptr), SQLITE_OK);

@@ -7,6 +7,7 @@
 #include "geometry/shapes.h"
 #include "platform/component.h"
 #include "platform/failure.h"
+#include "schema/samples.h"
 #include "storage/file_kinds.h"
 
 namespace vorn {
@@ -178,9 +179,7 @@ TEST_P(StoredSchemaTest, FieldsAreAddedAndDeleted) {
   EXPECT_EQ(table->AddField(newField(u"Other", vornFieldTypeOID).get()), error::SeveralOidFields);
 
   // An index on the field must not prevent its deletion.
-  const auto index = create<IIndexEdit>(CLSID_Index);
-  EXPECT_EQ(index->putref_Fields(newFields({weight}).get()), S_OK);
-  EXPECT_EQ(table->AddIndex(index.get()), S_OK);
+  EXPECT_EQ(table->AddIndex(sample::index(nullptr, {u"Weight"}).get()), S_OK);
   EXPECT_EQ(table->DeleteField(fieldOf(table, u"Weight").get()), S_OK);
   EXPECT_FALSE(fieldOf(table, u"Weight"));
   EXPECT_EQ(table->DeleteField(weight.get()), error::FieldNotFound);

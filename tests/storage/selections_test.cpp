@@ -3,6 +3,7 @@
 
 #include <numeric>
 
+#include "schema/samples.h"
 #include "storage/rows.h"
 
 namespace vorn {
@@ -25,9 +26,7 @@ TEST(SelectTest, SelectionsAreKeptCombinedAndClearedInTables) {
                newFields({required(u"SelectionID", vornFieldTypeOID), required(u"TargetName", vornFieldTypeString)}));
   const auto selected =
       newTable(workspace, u"SelectedObjects", newFields({number, required(u"ObjectID", vornFieldTypeInteger)}));
-  const auto index = create<IIndexEdit>(CLSID_Index);
-  ASSERT_EQ(index->putref_Fields(newFields({number}).get()), S_OK);
-  ASSERT_EQ(selected->AddIndex(index.get()), S_OK) << lastError();
+  ASSERT_EQ(selected->AddIndex(sample::index(nullptr, {u"SelectionID"}).get()), S_OK) << lastError();
   const auto rows = openInsert(selected);
   for (const int64_t first : {1, 1001}) {
     const auto selection = static_cast<int32_t>(insert(selections, {{}, u"Towns"}));

@@ -178,8 +178,7 @@ TEST_P(StoredDomainsTest, OnlyACatalogAllowsSortingTheCodes) {
   {
     const auto workspace = newWorkspace(folder.file());
     const auto domains = query<IWorkspaceDomains>(workspace);
-    int32_t id = 0;
-    ASSERT_EQ(domains->AddDomain(newCodes(u"Sizes", {3, 1, 2}, vornFieldTypeInteger).get(), &id), S_OK) << lastError();
+    addDomain(workspace, newCodes(u"Sizes", {3, 1, 2}, vornFieldTypeInteger));
     const auto sizes = stored(workspace);
     const auto sorted = query<ICodedValueDomain2>(sizes);
     EXPECT_EQ(sorted->SortByValue(VARIANT_FALSE), hasCatalog ? S_OK : error::NeedsNewerRelease);

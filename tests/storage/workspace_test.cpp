@@ -1,7 +1,7 @@
 // Workspaces: their files, their properties and their tables.
 #include <thread>
 
-#include "platform/answer.h"
+#include "datasets/listed.h"
 #include "storage/file_kinds.h"
 
 namespace vorn {
@@ -81,31 +81,16 @@ TEST_P(WorkspaceTest, EachKindReportsItsTypeFactoryAndProperties) {
   }
 }
 
-// Returns the names of the workspace's datasets, each followed by a space.
-std::u16string list(const Ref<IWorkspace>& workspace, vornDatasetType type) {
-  Ref<IEnumDataset> datasets;
-  EXPECT_EQ(workspace->get_Datasets(type, datasets.out()), S_OK);
-  std::u16string names;
-  Ref<IDataset> dataset;
-  while (fetched(datasets->Next(dataset.out()))) {
-    BString name;
-    EXPECT_EQ(dataset->get_Name(name.out()), S_OK);
-    names.append(name.view()).append(u" ");
-  }
-  EXPECT_FALSE(dataset);
-  return names;
-}
-
 TEST_P(WorkspaceTest, TablesAreListedRenamedAndDeleted) {
   const Folder folder;
   const auto workspace = newWorkspace(folder.file());
   const auto open = query<IWorkspaceOpen>(workspace);
   const auto notes = newTable(workspace, u"Notes", newFields({newField(u"Text", vornFieldTypeString)}));
   const auto roads = query<ITable>(newFeatureClass(workspace, u"Roads", roadFields()));
-  EXPECT_EQ(list(workspace, vornDTAny), u"Notes Roads ");
-  EXPECT_EQ(list(workspace, vornDTFeatureClass), u"Roads ");
-  EXPECT_EQ(list(workspace, vornDTTable), u"Notes ");
-  EXPECT_EQ(list(workspace, vornDTRelationshipClass), u"");
+  EXPECT_EQ(outline(datasetsOf(workspace)), "Notes Roads");
+  EXPECT_EQ(outline(datasetsOf(workspace, vornDTFeatureClass)), "Roads");
+  EXPECT_EQ(outline(datasetsOf(workspace, vornDTTable)), "Notes");
+  EXPECT_EQ(outline(datasetsOf(workspace, vornDTRelationshipClass)), "");
 
   const auto dataset = query<IDataset>(roads);
   EXPECT_EQ(dataset->Rename(BString(u"notes")), error::TableExists);
@@ -115,7 +100,7 @@ TEST_P(WorkspaceTest, TablesAreListedRenamedAndDeleted) {
   EXPECT_EQ(openTable(workspace, u"wege"), roads);
   Ref<ITable> none;
   EXPECT_EQ(open->OpenTable(BString(u"Roads"), none.out()), error::TableNotFound);
-  EXPECT_EQ(list(workspace, vornDTAny), u"Notes WEGE ");
+  EXPECT_EQ(outline(datasetsOf(workspace)), "Notes WEGE");
 
   EXPECT_EQ(dataset->Delete(), S_OK);
   EXPECT_EQ(dataset->Delete(), error::TableNotFound);
@@ -150,7 +135,7 @@ TEST_P(WorkspaceTest, AbortingATransactionUndoesSchemaChanges) {
   EXPECT_NE(newTable(workspace, u"Notes", newFields({newField(u"Other", vornFieldTypeString)})), notes);
   ASSERT_EQ(transactions->AbortTransaction(), S_OK);
 
-  EXPECT_EQ(list(workspace, vornDTAny), u"Notes ");
+  EXPECT_EQ(outline(datasetsOf(workspace)), "Notes");
   EXPECT_EQ(openTable(workspace, u"Notes"), notes);
   EXPECT_FALSE(fieldOf(notes, u"Number"));
   EXPECT_LT(transactions->CommitTransaction(), 0);
