@@ -557,7 +557,6 @@ TEST_F(BackEndTest, CopiedValuesArriveInTheirFieldsWhereverTheTableHasThem) {
   Ref<ITable> incomplete;
   EXPECT_EQ(query<IWorkspaceOpen>(workspace_)->OpenTable(BString(u"Incomplete"), incomplete.out()),
             error::TableNotFound);
-  lastError();
 }
 
 TEST_F(BackEndTest, TablesThatAreCreatedWithoutTheNeededFieldsAreNotLeftBehind) {
@@ -568,7 +567,6 @@ TEST_F(BackEndTest, TablesThatAreCreatedWithoutTheNeededFieldsAreNotLeftBehind) 
     EXPECT_THAT(lastError(), HasSubstr("with other fields"));
     Ref<ITable> left;
     EXPECT_EQ(query<IWorkspaceOpen>(workspace_)->OpenTable(BString(name), left.out()), error::TableNotFound);
-    lastError();
   };
   const auto edited = tableOf(newSession(trees_));
   for (int i = 0; i < 2; ++i) {

@@ -37,7 +37,6 @@ TEST(SchemaLocksTest, ALockedClassKeepsItsDatasetsIndexesAndDomains) {
     const Ref<ITable> theirs[] = {openTable(other, u"Streets"), openTable(other, u"Junctions")};
     for (const auto& table : theirs) check(query<ISchemaLock>(table)->ChangeSchemaLock(vornExclusiveSchemaLock));
     for (const auto& [name, change] : changes) EXPECT_EQ(change(), error::LockRefused) << name;
-    lastError();
     EXPECT_EQ(query<IWorkspaceDomains>(other)->AlterDomain(newRange(u"Speeds", 5, 100).get()), S_OK)
         << "who has the lock may: " << lastError();
   }

@@ -103,7 +103,6 @@ TEST_F(DataChangesTest, ListsTheEditsOfAllTables) {
   Ref<IFIDSet> ids;
   EXPECT_EQ(all->GetChangedIDs(treesName_, 3, ids.out()), E_FAIL);
   EXPECT_EQ(all->GetChangedIDs(BString(u"None"), 0, ids.out()), error::TableNotFound);
-  lastError();
 }
 
 TEST_F(DataChangesTest, ReadsManyRowsInBatches) {
@@ -137,7 +136,6 @@ TEST_F(DataChangesTest, RefusesWorkspacesThatRecordNoEdits) {
   check(query<IWorkspaceEdit>(real_)->StartEditing());
   EXPECT_EQ(init->Init(real_.get(), vornEditDataChangesSession), error::NotSupported);
   check(query<IWorkspaceEdit>(real_)->StopEditing(VARIANT_FALSE));
-  lastError();
 
   int64_t id = 0;
   Ref<IRow> row;

@@ -144,7 +144,6 @@ TEST_F(EditListenersTest, CancelAWriteByFailing) {
   watched_->takeEvents();
   EXPECT_EQ(buffering->InsertRow(buffer.get(), nullptr), S_OK) << lastError();
   EXPECT_THAT(watched_->takeEvents(), ElementsAre("inserting", "batch of 200"));
-  lastError();
 }
 
 // A workspace that keeps delta tables in another one.

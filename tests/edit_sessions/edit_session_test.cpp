@@ -43,7 +43,6 @@ std::vector<int64_t> reported(const Ref<IEditSession>& session, HRESULT (ILastUn
   const auto info = query<ILastUndoRedoInfo>(session);
   std::vector<int64_t> ids(ask(*info, count) + 1);
   EXPECT_EQ((info.get()->*get)(std::ssize(ids), ids.data()), E_INVALIDARG);
-  lastError();
   EXPECT_EQ((info.get()->*get)(std::ssize(ids) - 1, ids.data()), S_OK);
   ids.pop_back();
   return ids;
@@ -166,7 +165,6 @@ TEST_F(EditSessionTest, AnswersByState) {
   EXPECT_EQ(session_->DeleteDeltaTable(), S_FALSE);
   EXPECT_EQ(heightsOf(table_), original_);
   EXPECT_EQ(session_->DeleteDeltaTable(), S_FALSE);  // reading does not create it
-  lastError();
 }
 
 TEST_F(EditSessionTest, SavesOnlyTheChangedFields) {
@@ -336,7 +334,6 @@ TEST_F(EditSessionTest, AppliesFiltersToBothHalves) {
   EXPECT_THAT(heights(distinct), ElementsAre(2, 3, 5, 9));
   EXPECT_EQ(table_->Search(ordered(u"", u"GROUP BY Height").get(), VARIANT_TRUE, Ref<ICursor>().out()),
             error::NotSupported);
-  lastError();
 
   const auto kinds = [&](int32_t which) {
     Ref<ICursor> cursor;
@@ -401,7 +398,6 @@ TEST_F(EditSessionTest, RefusesAnotherTableOfThatName) {
   EXPECT_EQ(session_->StopEditing(VARIANT_FALSE), error::TableExists);
   EXPECT_EQ(session_->DeleteDeltaTable(), S_FALSE);
   EXPECT_EQ(view(valueOf(next(search(theirs)), 1).bstrVal), u"mine");
-  lastError();
 }
 
 TEST_F(EditSessionTest, FollowsANewFieldOnlyWithoutPendingEdits) {
@@ -475,7 +471,6 @@ TEST_F(EditSessionTest, KeepsOpenCursorsRight) {
   for (const auto& rows : replaced) EXPECT_EQ(rows->NextRow(Ref<IRow>().out()), error::CursorInvalidated);
   EXPECT_EQ(session_->UndoEditOperation(), S_OK) << lastError();
   EXPECT_EQ(heightsOf(table_), (Heights{{b_, 2}, {c_, 3}}));
-  lastError();
 }
 
 TEST_F(EditSessionTest, ASearchReturnsEachRowOnceWhileEditsGoOn) {

@@ -350,7 +350,6 @@ class EditSimulation {
     Ref<IRow> row;
     EXPECT_EQ(table_->GetRow(id, row.out()), trees.contains(id) ? S_OK : error::RowNotFound);
     EXPECT_EQ(row ? numberOf(valueOf(row, kHeight)) : 0, row ? trees.at(id).height : 0);
-    lastError();
 
     VARIANT_BOOL has = VARIANT_FALSE;
     EXPECT_EQ(session_->HasUndos(&has), S_OK);
@@ -405,7 +404,6 @@ class EditSimulation {
     VARIANT_BOOL has = VARIANT_FALSE;
     EXPECT_EQ(query<IEditSessionChanges>(session_)->HasChanges(source, &has), S_OK) << lastError();
     EXPECT_EQ(has != VARIANT_FALSE, any);
-    lastError();
   }
 
   std::mt19937 random_;

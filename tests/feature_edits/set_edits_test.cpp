@@ -133,7 +133,6 @@ TEST_F(SetEditsTest, AFailedCommitLeavesTheSetAndItsRowsUnchanged) {
       const FullDisk full(log);
       EXPECT_LT(edit.run(rows[0], set.get()), 0) << edit.name;
     }
-    lastError();
     EXPECT_EQ(ask(*set, &ISet::get_Count), 2) << edit.name;
     EXPECT_EQ(pointsOf(shapeOf(rows[0])), (Points{{1, 1}})) << edit.name;
     EXPECT_EQ(pointsOf(shapeOf(rows[1])), (Points{{2, 2}})) << edit.name;

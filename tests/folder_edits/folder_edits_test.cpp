@@ -104,7 +104,6 @@ TEST_F(FolderEditTest, EditsOfAKilledProcessArePendingInTheNextSession) {
     EXPECT_EQ(count(shrubs), saves ? 0 : 1);
     EXPECT_EQ(heightsOf(openTable(next, u"Trees")), (saves ? Heights{{1, 1}, {2, 2}} : Heights{{1, 1}}))
         << "the session finishes the edits of tables that it did not open";
-    lastError();
   }
 }
 
@@ -285,7 +284,6 @@ TEST_F(FolderEditTest, RefusesWhatItCannotRecord) {
   EXPECT_EQ(edit->StopEditing(VARIANT_TRUE), S_OK) << lastError();
   EXPECT_EQ(heightsOf(stranger), (Heights{{1, 7}}));
   EXPECT_EQ(trees->AddField(newField(u"More", vornFieldTypeInteger).get()), S_OK) << lastError();
-  lastError();
 }
 
 TEST_F(FolderEditTest, ADeltaTableBelongsToItsTable) {
@@ -388,7 +386,6 @@ TEST_F(FolderEditTest, CursorsFromBeforeTheSessionDoNotBypassIt) {
   Variant id;
   EXPECT_EQ(inserting->InsertRow(newBuffer(trees, {{}, {}, {}, 7}).get(), id.out()), S_OK) << lastError();
   EXPECT_EQ(updatingNotes->DeleteRow(), error::NoOidField);
-  lastError();
   setValue(row, kHeight, 10);
   EXPECT_EQ(updating->UpdateRow(row.get()), S_OK) << lastError();
   EXPECT_EQ(heightsOf(trees), (Heights{{a, 10}, {b, 2}, {id.lVal, 7}}));

@@ -131,7 +131,6 @@ TEST(UniqueCodesTest, ADuplicateIsRefusedWhenItIsStored) {
   EXPECT_EQ(plots.codes(), (Codes{{1, 1}, {2, 2}, {3, 4}}));
   EXPECT_EQ(plots.edit->StopEditing(VARIANT_TRUE), S_OK) << lastError();
   EXPECT_EQ(plots.codes(), (Codes{{1, 1}, {2, 2}, {3, 4}}));
-  lastError();
 }
 
 TEST(UniqueCodesTest, AnIndexOnSomeRowsLeavesTheOthersAlone) {
@@ -159,7 +158,6 @@ TEST(UniqueCodesTest, AnUndoOrRedoThatWouldMakeADuplicateIsRefused) {
   EXPECT_EQ(plots.edit->RedoEditOperation(), error::DatabaseError);
   EXPECT_EQ(plots.edit->StopEditing(VARIANT_TRUE), S_OK) << lastError();
   EXPECT_EQ(plots.codes(), (Codes{{1, 1}, {2, 2}, {3, 5}}));
-  lastError();
 }
 
 // Edits the codes at random, beside a plain model. Run with --gtest_shuffle --gtest_repeat=100 to try many seeds.
@@ -217,7 +215,6 @@ TEST(UniqueCodesTest, MatchTheModelUnderRandomEdits) {
     after[id] = {code};
     const HRESULT stored = id ? plots.set(id, code) : pick(2) ? plots.add(code) : plots.addByCursor(code);
     EXPECT_EQ(stored, areUnique(after) ? S_OK : error::DatabaseError) << lastError();
-    lastError();
     if (!areUnique(after)) return;
     Image& image = operation[id ? id : plots.added];
     if (!id) image.exists = false;
@@ -252,7 +249,6 @@ TEST(UniqueCodesTest, MatchTheModelUnderRandomEdits) {
                                                                                                 ? S_OK
                                                                                                 : error::DatabaseError)
           << lastError();
-      lastError();
       if (from.empty() || !areUnique(after)) continue;
       now = after;
       to.push_back(operation);

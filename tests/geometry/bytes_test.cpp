@@ -121,7 +121,6 @@ TEST(GeometryBytesTest, DamagedBytesAreRejectedOrReadAsAValidShape) {
 
 TEST(GeometryBytesTest, ImportingJunkFailsWithAMessage) {
   constexpr char kJunk[] = "These bytes are not a shape.";
-  static_cast<void>(takeErrorText());
   EXPECT_EQ(query<IGeometryBytes>(newGeometry(vornGeometryPolygon))->ImportBytes(kJunk, sizeof kJunk), E_FAIL);
   EXPECT_THAT(toUtf8(takeErrorText()), testing::HasSubstr("The bytes of the shape are damaged."));
 }

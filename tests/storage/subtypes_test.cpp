@@ -61,7 +61,6 @@ TEST_P(StoredDomainsTest, FieldsKeepTheirDomains) {
   int32_t id = 0;
   EXPECT_EQ(domains->AddDomain(newRange(u"SPEEDS", 0, 1).get(), &id), error::DatasetExists);
   EXPECT_EQ(domains->AlterDomain(newRange(u"Weights", 0, 1).get()), error::DatasetNotFound);
-  static_cast<void>(lastError());
   EXPECT_EQ(domains->DeleteDomain(BString(u"Speeds")), error::LockRefused);
   EXPECT_EQ(lastError(), "Cannot acquire a lock. [The field Roads.Speed uses the domain.]");
   EXPECT_EQ(roads->DeleteField(fieldOf(roads, u"Speed").get()), S_OK);

@@ -299,7 +299,6 @@ TEST_F(RulesTest, AFailedLoadMakesNoRowValid) {
   EXPECT_EQ(loaded->ValidateRow(row.get(), nullptr, &valid), S_OK) << lastError();
   EXPECT_EQ(valid, VARIANT_FALSE);
   EXPECT_EQ(empty->ValidateRow(row.get(), nullptr, &valid), E_UNEXPECTED);
-  lastError();
 }
 
 TEST_P(RulesInFilesTest, UndoRevertsAChangeOfRules) {
