@@ -70,10 +70,10 @@ HRESULT answer(T* out, const U& value) noexcept {
 }
 template <class I, class J>
 HRESULT answer(I** out, const Ref<J>& object) noexcept {
-  return answer(out, Ref<I>(object).detach());
+  return out ? answer(out, Ref<I>(object).detach()) : E_POINTER;
 }
 inline HRESULT answerText(BSTR* out, std::u16string_view text) noexcept {
-  return attempt([&] { check(answer(out, BString(text).detach())); });
+  return out ? attempt([&] { *out = BString(text).detach(); }) : E_POINTER;
 }
 
 // An object that implements these interfaces. It is deleted with its last reference.
