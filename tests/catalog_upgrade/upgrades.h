@@ -1,7 +1,6 @@
 // Helpers for the tests of the catalog upgrader.
 #pragma once
 
-#include <cstdlib>
 #include <functional>
 #include <regex>
 
@@ -14,6 +13,7 @@
 #include "catalog_files/files.h"
 #include "platform/component.h"
 #include "replica_records/replicas.h"
+#include "support/environment.h"
 #include "support/file_content.h"
 
 namespace vorn::stored {
@@ -67,7 +67,7 @@ inline void describe(IUnknown* dataset, const char16_t* title) {
 inline std::string titleOf(IUnknown* dataset) {
   BString text;
   const auto document = query<IXmlPropertySet>(ask(*query<IMetadata>(dataset), &IMetadata::GetMetadata));
-  EXPECT_EQ(succeeded(document->SimpleGetProperty(BString(u"idinfo/title"), text.out())), true) << lastError();
+  EXPECT_TRUE(succeeded(document->SimpleGetProperty(BString(u"idinfo/title"), text.out()))) << lastError();
   return toUtf8(text.view());
 }
 
@@ -139,15 +139,13 @@ inline std::vector<std::string> contentOf(const std::string& path) {
 // Keeps the log in a directory of its own.
 class UpgradeTest : public testing::Test {
  protected:
-  UpgradeTest() { setenv("XDG_DATA_HOME", std::filesystem::path(folder_.file("")).parent_path().c_str(), 1); }
-  ~UpgradeTest() override { setenv("XDG_DATA_HOME", suiteData_.c_str(), 1); }
   std::string log() const { return fileContent(folder_.file("vorn/GDBUpgrade.log")); }
   Ref<IWorkspace> older(const Guid& factory = CLSID_LocalWorkspaceFactory) {
     return newWorkspaceOf(Kind::Older, folder_.file(), factory);
   }
 
-  const std::string suiteData_ = std::getenv("XDG_DATA_HOME");
   const Folder folder_;
+  const EnvironmentVariable data_{"XDG_DATA_HOME", folder_.file("")};
 };
 
 }  // namespace vorn::stored

@@ -13,6 +13,7 @@
 #include "platform/system/locale.h"
 #include "platform/system/registry.h"
 #include "platform/system/steady_clock.h"
+#include "support/environment.h"
 
 namespace vorn {
 
@@ -93,14 +94,12 @@ TEST_F(ReporterTest, StringsCannotBreakTheRecord) {
 }
 
 TEST_F(ReporterTest, TheTimeIsLocal) {
-  const char* zone = std::getenv("TZ");
-  const std::string before = zone ? zone : "";
-  setenv("TZ", "IST-5:30", 1);
+  std::optional<EnvironmentVariable> zone(std::in_place, "TZ", "IST-5:30");
   tzset();
   const std::string start = localTimeOfDay();
   ASSERT_EQ(reporter_->ReportEditTable(nullptr, 0, VARIANT_FALSE, nullptr, nullptr, nullptr, nullptr, nullptr), S_OK);
   const std::string end = localTimeOfDay();
-  zone ? setenv("TZ", before.c_str(), 1) : unsetenv("TZ");
+  zone.reset();
   tzset();
   const std::string record = readSmallFile(folder_.path() / "TablesAndIds.txt", 1000);
   EXPECT_TRUE(record.find(' ' + start + '"') != record.npos || record.find(' ' + end + '"') != record.npos) << record;

@@ -9,6 +9,7 @@
 #include "platform/component.h"
 #include "platform/system/locale.h"
 #include "storage/roads.h"
+#include "support/environment.h"
 
 namespace vorn::documents {
 
@@ -40,14 +41,8 @@ class FactRecorder final : public Implements<FactRecorder, IMetadataSynchronizer
 // The host has never registered the library, and has no settings.
 class FreshHostTest : public testing::Test {
  protected:
-  FreshHostTest() {
-    setenv("VORN_REGISTRY", registryFile_.c_str(), 1);
-    setUserLocale("de_AT");
-  }
-  ~FreshHostTest() override {
-    setenv("VORN_REGISTRY", suiteRegistry_.c_str(), 1);
-    setUserLocale({});
-  }
+  FreshHostTest() { setUserLocale("de_AT"); }
+  ~FreshHostTest() override { setUserLocale({}); }
 
   template <class J>
   static Document storedDocument(const Ref<J>& owner) {
@@ -73,7 +68,8 @@ class FreshHostTest : public testing::Test {
   }
 
   const Folder folder_;
-  const std::string suiteRegistry_ = std::getenv("VORN_REGISTRY"), registryFile_ = folder_.file("registry.json");
+  const std::string registryFile_ = folder_.file("registry.json");
+  const EnvironmentVariable registry_{"VORN_REGISTRY", registryFile_};
 };
 
 class RecordedFactsTest : public FreshHostTest {

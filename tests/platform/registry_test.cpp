@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "platform/failure.h"
+#include "support/environment.h"
 #include "support/file_content.h"
 #include "support/persisted.h"
 
@@ -66,23 +67,21 @@ TEST(RegistryTest, ChangesInQuickSuccessionAreSeen) {
 }
 
 TEST(RegistryTest, AnEmptyFileTakesNewSettings) {
-  const std::string file = std::getenv("VORN_REGISTRY"), empty = file + ".empty";
+  const std::string empty = std::getenv("VORN_REGISTRY") + std::string(".empty");
   std::ofstream{empty};
-  setenv("VORN_REGISTRY", empty.c_str(), 1);
+  const EnvironmentVariable registryFile("VORN_REGISTRY", empty);
   EXPECT_EQ(changeRegistry([](Registry& registry) { return registry.set(kKey, u"Level", 5u), S_OK; }), S_OK);
   EXPECT_EQ(GetRegInt(HKEY_CURRENT_USER, u"Software\\VORN\\Test", u"Level", 0), 5u);
-  setenv("VORN_REGISTRY", file.c_str(), 1);
 }
 
 TEST(RegistryTest, ADamagedFileIsNotOverwritten) {
-  const std::string file = std::getenv("VORN_REGISTRY"), damaged = file + ".damaged";
+  const std::string damaged = std::getenv("VORN_REGISTRY") + std::string(".damaged");
   std::ofstream(damaged) << "{\"HKEY_CURRENT_USER\": ";
-  setenv("VORN_REGISTRY", damaged.c_str(), 1);
+  const EnvironmentVariable registryFile("VORN_REGISTRY", damaged);
   EXPECT_EQ(GetRegInt(HKEY_CURRENT_USER, u"Software", u"Level", 7), 7u);
   EXPECT_EQ(changeRegistry([](Registry&) { return S_OK; }), E_FAIL);
   EXPECT_NE(takeErrorText().find(u"registry.json.damaged"), std::u16string::npos);
   EXPECT_EQ(fileContent(damaged), "{\"HKEY_CURRENT_USER\": ");
-  setenv("VORN_REGISTRY", file.c_str(), 1);
 }
 
 }  // namespace vorn

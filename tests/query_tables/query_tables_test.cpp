@@ -12,6 +12,7 @@
 #include <vorn/table_sort.h>
 
 #include "platform/system/locale.h"
+#include "support/environment.h"
 #include "support/failing_memory.h"
 
 namespace vorn::stored {
@@ -221,12 +222,8 @@ TEST_F(QueryTables, ADayIsTheSameInMemory) {
 
 TEST_F(QueryTables, WithoutAScratchWorkspaceTheRowsHaveNoIds) {
   const Folder folder;
-  const char* const old = getenv("TMPDIR");
-  const std::string before = old ? old : "";
-  setenv("TMPDIR", folder.file("missing").c_str(), 1);
-  const auto table = openTable({u"Lands", u"Name,Rank"}, u"", true);
-  old ? setenv("TMPDIR", before.c_str(), 1) : unsetenv("TMPDIR");
-
+  const auto table =
+      (EnvironmentVariable("TMPDIR", folder.file("missing")), openTable({u"Lands", u"Name,Rank"}, u"", true));
   EXPECT_EQ(rowsOf(search(table)), "North,7;South,9");
   EXPECT_EQ(fieldNamesOf(fieldsOf(table)), "Name,Rank");
   EXPECT_EQ(ask(*table, &ITable::get_HasOID), VARIANT_FALSE);

@@ -12,6 +12,7 @@
 #include <vorn/workspace_connections.h>
 
 #include "storage/rows.h"
+#include "support/environment.h"
 #include "support/failing_memory.h"
 #include "support/file_content.h"
 #include "support/other_process.h"
@@ -204,12 +205,9 @@ TEST(FilesTest, ANameMustLeaveRoomForThoseOfTheLogs) {
 
 TEST(FilesTest, CreatingNamesATemporaryFolderThatIsMissing) {
   const Folder folder;
-  const char* const given = std::getenv("TMPDIR");
-  const std::string former = given ? given : "/tmp";
-  setenv("TMPDIR", folder.file("missing").c_str(), 1);
+  const EnvironmentVariable temporary("TMPDIR", folder.file("missing"));
   EXPECT_TRUE(failed(create<IWorkspaceFactory>(CLSID_LocalWorkspaceFactory)
                          ->Create(nullptr, BString(u"test.db"), nullptr, 0, nullptr)));
-  setenv("TMPDIR", former.c_str(), 1);
   EXPECT_NE(lastError().find(folder.file("missing")), std::string::npos) << lastError();
 }
 

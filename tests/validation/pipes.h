@@ -1,14 +1,12 @@
 // The class that the validation tests use, and helpers for rules and the log.
 #pragma once
 
-#include <cstdlib>
-#include <optional>
-
 #include <vorn/selections.h>
 #include <vorn/validation.h>
 
 #include "relationships/relations.h"
 #include "storage/file_kinds.h"
+#include "support/environment.h"
 #include "support/file_content.h"
 
 namespace vorn::stored {
@@ -75,18 +73,10 @@ class PipesTest : public testing::Test {
   enum { kKind = 1, kSize, kMaterial };
 
   explicit PipesTest(Kind kind = Kind::Newer) : workspace(newWorkspaceOf(kind, folder.file())) {
-    if (const char* directory = std::getenv("TMPDIR")) formerTemporary_ = directory;
-    setenv("TMPDIR", folder.file("").c_str(), 1);  // gives the test a log of its own
     for (const auto& domain : {newRange(u"Large", 10, 100), newCodes(u"Metals", {u"iron", u"lead"})})
       addDomain(workspace, domain);
     pipes = newTable(workspace, u"Pipes", pipeFields());
     addSubtypes(pipes, u"Main", u"Service");
-  }
-  ~PipesTest() override {
-    if (formerTemporary_)
-      setenv("TMPDIR", formerTemporary_->c_str(), 1);
-    else
-      unsetenv("TMPDIR");
   }
 
   static Ref<IFieldEdit> sizeField(const char16_t* name = u"Size") {
@@ -140,7 +130,7 @@ class PipesTest : public testing::Test {
   Ref<ITable> pipes;
 
  private:
-  std::optional<std::string> formerTemporary_;
+  const EnvironmentVariable temporary_{"TMPDIR", folder.file("")};  // gives the test a log of its own
 };
 
 }  // namespace vorn::stored
