@@ -238,12 +238,15 @@ TEST_F(OtherClientsTest, ARefusedInsertDoesNotKeepTheFileLocked) {
 
 // SQLite reports success for a row that a trigger leaves out. Only names with vorn_ are the engine's.
 TEST_F(OtherClientsTest, ATriggerThatIgnoresAWriteMakesItFail) {
+  const auto others = newTable(workspace_, u"Letters", newFields({newField(u"ID", vornFieldTypeOID)}));
+  insert(others, {});
   insert(notes_, {{}, 1});
   insert(notes_, {{}, 2});
   runAsOtherTool(folder_.file(),
                  "CREATE TRIGGER vornNoInsert BEFORE INSERT ON Notes WHEN NEW.N = 1 BEGIN SELECT RAISE(IGNORE); END;"
                  "CREATE TRIGGER vornNoUpdate BEFORE UPDATE ON Notes WHEN OLD.N = 1 BEGIN SELECT RAISE(IGNORE); END;"
                  "CREATE TRIGGER vornNoDelete BEFORE DELETE ON Notes WHEN OLD.N = 1 BEGIN SELECT RAISE(IGNORE); END");
+  EXPECT_EQ(others->DeleteSearchedRows(nullptr), S_OK) << lastError();  // has no triggers, unlike Notes
   const auto ignored = getRow(notes_, 1);
   setValue(ignored, 1, 3);
   const auto buffer = newBuffer(notes_, {{}, 1}), threes = newBuffer(notes_, {{}, 3});
