@@ -1,6 +1,9 @@
 // Attachments and relationships.
+#include <vorn/feature_edits.h>
+
 #include "attachments/trees.h"
 #include "failures/changes.h"
+#include "geometry/shapes.h"
 #include "storage/listeners.h"
 
 namespace vorn::failures {
@@ -62,6 +65,24 @@ constexpr auto kSeparate = [](IRelationshipClass& relation, IObject* origin, IOb
 constexpr auto kSeparateAll = [](IRelationshipClass& relation, IObject* origin, IObject*) {
   return relation.DeleteRelationshipsForObject(origin);
 };
+
+// Pole 1 carries lamp 1, which follows it.
+void raisePole(const Site& site) {
+  const auto table = [&](const char16_t* name) {
+    const auto created =
+        newTable(site.workspace, name,
+                 newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"PoleID", vornFieldTypeInteger),
+                            newShapeField(u"Shape", vornGeometryPoint)}));
+    insert(created, {{}, 1, point(0, 0)});
+    return created;
+  };
+  newRelation(table(u"Poles"), table(u"Lamps"),
+              {.name = u"PoleLamps",
+               .notification = vornRelNotificationForward,
+               .isComposite = true,
+               .originPrimaryKey = u"OBJECTID",
+               .originForeignKey = u"PoleID"});
+}
 
 // Deletes trees and, with them, their parts. The result lists the rows for which the listeners of both received events.
 Call deleteHeardTrees(const Site& site) {
@@ -154,6 +175,15 @@ const Change kRelatedChanges[] = {
     {"DeleteRowWithParts", relate,
      [](const Site& site) { return Call{[tree = getRow(treesOf(site), 1)] { return tree->Delete(); }}; }},
     {"DeleteHeardRowsWithParts", relate, deleteHeardTrees},
+    // The part follows from its stored place, also to a place that its pole had not been stored at.
+    {"MoveFeatureWithPart", raisePole,
+     [](const Site& site) {
+       const auto pole = getRow(openTable(site.workspace, u"Poles"), 1);
+       check(query<IFeature>(pole)->putref_Shape(point(10, 0).get()));
+       return Call{[pole, set = setOf(Rows{pole}), vector = vectorOf(1, 0)] {
+         return query<IFeatureEdit>(pole)->MoveRowSet(set.get(), vector.get());
+       }};
+     }},
 };
 TEST_CHANGES(Related, kRelatedChanges);
 

@@ -4,6 +4,7 @@
 #include <functional>
 
 #include "feature_edits/edited_classes.h"
+#include "support/failing_calls.h"
 #include "support/full_disk.h"
 
 namespace vorn::stored {
@@ -195,6 +196,27 @@ TEST_F(SetEditsTest, PartsFollowOnceWhicheverOfThemAreInTheSet) {
       ASSERT_EQ(std::tuple(countAt(poles, at), countAt(arms, at), countAt(lamps, at)), std::tuple(1, 1, 2));
     }
   EXPECT_EQ(countAt(arms, {70, 70}), 1);
+}
+
+TEST_F(SetEditsTest, NoPartIsLeftBehindForALackOfMemory) {
+  const auto poles = features(u"Poles", vornGeometryPoint), lamps = features(u"Lamps", vornGeometryPoint);
+  compose(u"PoleLamps", poles, lamps);
+  const auto pole = place(poles, point(0, 0));
+  place(lamps, point(0, 5), 1);
+  const auto vector = vectorOf(1, 0);
+  bool wasRefused = true;
+  for (int32_t allowed = 0; wasRefused && !HasFailure(); ++allowed) {
+    SCOPED_TRACE(allowed);
+    const auto set = setOf(Rows{pole});
+    HRESULT moved = S_OK;
+    {
+      const FailingCalls memory(Resource::Memory, allowed, 1);
+      moved = query<IFeatureEdit>(pole)->MoveRowSet(set.get(), vector.get());
+      wasRefused = memory.refused();
+    }
+    EXPECT_TRUE(moved == S_OK || moved == E_OUTOFMEMORY) << lastError();
+    EXPECT_EQ(pointsOf(shapeOf(getRow(lamps, 1)))[0].X, pointsOf(shapeOf(getRow(poles, 1)))[0].X);
+  }
 }
 
 TEST_F(SetEditsTest, APartWithTwoOriginsInTheSetFollowsOnce) {

@@ -37,8 +37,8 @@ bool RelatedObjects::isCompositeDestination(IRelationshipClass* relationshipClas
   if (!entry<Feature>().isFeature() || !record().owner() || !relationshipClass) return false;
   VARIANT_BOOL composite = VARIANT_FALSE;
   Ref<IObjectClass> destination;
-  return succeeded(relationshipClass->get_IsComposite(&composite)) && composite &&
-         succeeded(relationshipClass->get_DestinationClass(destination.out())) && destination &&
+  return hasValue(relationshipClass->get_IsComposite(&composite)) && composite &&
+         hasValue(relationshipClass->get_DestinationClass(destination.out())) && destination &&
          isSameClass(destination.get(), record().owner().get());
 }
 
