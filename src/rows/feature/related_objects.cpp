@@ -4,6 +4,7 @@
 #include <vorn/geometry_editing.h>
 #include <vorn/relationships.h>
 
+#include "core/errors.h"
 #include "core/relationships/relationship_ends.h"
 #include "platform/or_throw.h"
 #include "rows/edit/edited_rows.h"
@@ -36,10 +37,11 @@ Ref<ILine> displacementOf(IObject* changed) {
 bool RelatedObjects::isCompositeDestination(IRelationshipClass* relationshipClass) {
   if (!entry<Feature>().isFeature() || !record().owner() || !relationshipClass) return false;
   VARIANT_BOOL composite = VARIANT_FALSE;
-  Ref<IObjectClass> destination;
-  return hasValue(relationshipClass->get_IsComposite(&composite)) && composite &&
-         hasValue(relationshipClass->get_DestinationClass(destination.out())) && destination &&
-         isSameClass(destination.get(), record().owner().get());
+  const HRESULT known = relationshipClass->get_IsComposite(&composite);
+  if (isUnsupported(known)) return false;
+  check(known);
+  return composite && isSameClass(ask(*relationshipClass, &IRelationshipClass::get_DestinationClass).get(),
+                                  record().owner().get());
 }
 
 // Applies the edit to `rows`, or to this row alone if `rows` is null. Rows that are recorded in EditedRows are
