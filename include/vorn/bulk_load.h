@@ -25,7 +25,8 @@ struct ITableLoadMode : IUnknown {
 
 // The next two are implemented by the tables of a server workspace. While generation is suspended, ICursor::InsertRow
 // keeps the buffer's id, and generates one only for a buffer that has none. The setting lasts as long as the table
-// object. All methods fail with error::FieldNotFound unless `field` names the table's field of that kind.
+// object. If the rows have a class of their own, suspending the ObjectIDs also keeps the GlobalIDs. All methods fail
+// with error::FieldNotFound unless `field` names the table's field of that kind.
 struct IObjectIdGeneration : IUnknown {
   static constexpr Guid iid{"7065C0A5-1700-11D4-812D-00C04F686238"};
   // Later ObjectIDs are greater than all that were inserted. `configuration` is ignored and may be null.

@@ -3,6 +3,8 @@
 #include <random>
 
 #include "bulk_load/loading.h"
+#include "framework/classes/uid_of.h"
+#include "support/forwarding.h"
 #include "support/full_disk.h"
 
 namespace vorn::stored {
@@ -99,28 +101,45 @@ TEST_F(LoadModeTest, RowsThatAnotherWriteFailedToCommitAreReported) {
   EXPECT_EQ(committedRows(), 1);
 }
 
+// A host's own row class, which adds nothing.
+class HostRow final : public Implements<HostRow, Extends<Aggregating>> {
+ public:
+  static constexpr ClassInfo about{.clsid = Guid{"C1D7A0E4-35B8-4F92-8E6D-90A2B47F13C5"}, .name = u"HostRow"};
+  HostRow() : Implements(CLSID_Object) {}
+};
+
 TEST_F(LoadModeTest, AServerTableKeepsGivenIdsWhileGenerationIsSuspended) {
   EXPECT_FALSE(query<IObjectIdGeneration>(table));
-  const auto served = newNumbers(newWorkspace(folder.file("server.db"), CLSID_ServerWorkspaceFactory));
-  const auto objectIds = query<IObjectIdGeneration>(served);
-  const auto globalIds = query<IGlobalIdGeneration>(served);
-  const auto insertWithIds = [&](int64_t id) {
-    const auto buffer = newBuffer(served, {});
-    EXPECT_EQ(query<IRowBufferImpl>(buffer)->PutOID64(id), S_OK);
-    EXPECT_EQ(query<IRowBufferImpl>(buffer)->PutDesignatedGuid(BString(kSomeGlobalId)), S_OK);
-    Variant oid;
-    EXPECT_EQ(openInsert(served)->InsertRow(buffer.get(), oid.out()), S_OK);
-    return std::pair(oid.lVal, view(valueOf(getRow(served, oid.lVal), 2).bstrVal) == kSomeGlobalId);
-  };
-  EXPECT_EQ(objectIds->SuspendObjectIds(BString(u"Number")), error::FieldNotFound);
-  EXPECT_EQ(insertWithIds(40), std::pair(1, false));
-  ASSERT_EQ(objectIds->SuspendObjectIds(BString(u"objectid")), S_OK);
-  EXPECT_EQ(insertWithIds(40), std::pair(40, false));
-  ASSERT_EQ(globalIds->SuspendGlobalIds(BString(u"GlobalID")), S_OK);
-  EXPECT_EQ(insertWithIds(30), std::pair(30, true));
-  ASSERT_EQ(objectIds->ResumeObjectIds(BString(u"OBJECTID"), nullptr), S_OK);
-  ASSERT_EQ(globalIds->ResumeGlobalIds(BString(u"GlobalID")), S_OK);
-  EXPECT_EQ(insertWithIds(20), std::pair(41, false));
+  static constexpr ClassRow kRows[] = {{u"HostRow", HostRow::about.clsid, classMaker<HostRow>}};
+  const ObjectMap map(kRows);
+  const auto server = newWorkspace(folder.file("server.db"), CLSID_ServerWorkspaceFactory);
+  for (const Guid& rowClass : {CLSID_Object, HostRow::about.clsid}) {
+    Ref<ITable> served;
+    ASSERT_EQ(query<IWorkspaceOpen>(server)->CreateTable(BString(rowClass == CLSID_Object ? u"Usual" : u"Hosted"),
+                                                         ask(*table, &ITable::get_Fields).get(), uidOf(rowClass).get(),
+                                                         nullptr, nullptr, served.out()),
+              S_OK)
+        << lastError();
+    const auto objectIds = query<IObjectIdGeneration>(served);
+    const auto globalIds = query<IGlobalIdGeneration>(served);
+    const auto insertWithIds = [&](int64_t id) {
+      const auto buffer = newBuffer(served, {});
+      EXPECT_EQ(query<IRowBufferImpl>(buffer)->PutOID64(id), S_OK);
+      EXPECT_EQ(query<IRowBufferImpl>(buffer)->PutDesignatedGuid(BString(kSomeGlobalId)), S_OK);
+      Variant oid;
+      EXPECT_EQ(openInsert(served)->InsertRow(buffer.get(), oid.out()), S_OK) << lastError();
+      return std::pair(oid.lVal, view(valueOf(getRow(served, oid.lVal), 2).bstrVal) == kSomeGlobalId);
+    };
+    EXPECT_EQ(objectIds->SuspendObjectIds(BString(u"Number")), error::FieldNotFound);
+    EXPECT_EQ(insertWithIds(40), std::pair(1, false));
+    ASSERT_EQ(objectIds->SuspendObjectIds(BString(u"objectid")), S_OK);
+    EXPECT_EQ(insertWithIds(40), std::pair(40, rowClass != CLSID_Object));
+    ASSERT_EQ(globalIds->SuspendGlobalIds(BString(u"GlobalID")), S_OK);
+    EXPECT_EQ(insertWithIds(30), std::pair(30, true));
+    ASSERT_EQ(objectIds->ResumeObjectIds(BString(u"OBJECTID"), nullptr), S_OK);
+    ASSERT_EQ(globalIds->ResumeGlobalIds(BString(u"GlobalID")), S_OK);
+    EXPECT_EQ(insertWithIds(20), std::pair(41, false));
+  }
 }
 
 }  // namespace

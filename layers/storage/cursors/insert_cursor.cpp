@@ -42,10 +42,10 @@ HRESULT InsertCursor::insert(IRowBuffer* buffer, Keep keep, VARIANT* oid) noexce
   if (!buffer) return E_POINTER;
   if (isInvalidated()) return refuse<ICursor>(error::CursorInvalidated);
   return attempt<ICursor>([&]() -> HRESULT {
-    if (!options_.silent && (table_->recordsWrites() || hasOwnRows(*target_->schema)))
-      return insertObject(*buffer, keep, oid);
     keep.id |= table_->areObjectIdsSuspended();
     keep.globalId |= table_->areGlobalIdsSuspended();
+    if (!options_.silent && (table_->recordsWrites() || hasOwnRows(*target_->schema)))
+      return insertObject(*buffer, keep, oid);
     BString globalId;
     const auto insertRow = [&](uint64_t waiting) {
       if (waiting != waiting_) requireKept(waiting_);
@@ -82,9 +82,11 @@ HRESULT InsertCursor::insertObject(IRowBuffer& buffer, Keep keep, VARIANT* oid) 
   const auto insertRow = [&]() -> HRESULT {
     Ref<ICursor> objects;  // released within the batch, because it would commit the row afterwards
     RETURN_IF_FAILED(table_->openObjectCursor(VARIANT_FALSE, nullptr, objects.out()));
-    if (!keep.globalId) return objects->InsertRow(&buffer, oid);
+    if (!keep.id && !keep.globalId) return objects->InsertRow(&buffer, oid);
+    // InsertRowWithGlobalID writes the record with another InsertCursor, which also keeps a given ObjectID while the
+    // generation of ObjectIDs is suspended.
     const auto keeping = query<ICursorImpl>(objects);
-    return keep.id ? keeping->InsertRowWithIDs(&buffer) : keeping->InsertRowWithGlobalID(&buffer, oid);
+    return keep.anyId ? keeping->InsertRowWithIDs(&buffer) : keeping->InsertRowWithGlobalID(&buffer, oid);
   };
   return options_.buffering && !table_->recordsWrites() ? table_->storeInBatch(waiting_, insertRow) : insertRow();
 }
