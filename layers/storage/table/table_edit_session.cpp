@@ -200,9 +200,10 @@ HRESULT TableEditSession::UpdateSearchedRows(IQueryFilter* filter, IRowBuffer* b
     Ref<ICursor> found;
     check(Search(filter, VARIANT_FALSE, found.out()));
     // Each write makes the cursor start over, so many rows are read before they are written.
+    const size_t rowsInBatch = related.rowsInBatch();
     do {
       rows.clear();
-      for (Ref<IRow> row; rows.size() < related.rowsInBatch() && fetchRow(*found, row);) {
+      for (Ref<IRow> row; rows.size() < rowsInBatch && fetchRow(*found, row);) {
         for (const int field : changed) {
           const Variant value = ownCopy(values.value(field));  // the row fits a shape to its class in place
           check(row->put_Value(field, &value));
@@ -217,7 +218,7 @@ HRESULT TableEditSession::UpdateSearchedRows(IQueryFilter* filter, IRowBuffer* b
         written.push_back(row.get());
       }
       related.changed(written);
-    } while (rows.size() == related.rowsInBatch());
+    } while (rows.size() == rowsInBatch);
     change.commit();
     for (const int64_t id : updated) table().notifyUpdated(id);
     return S_OK;

@@ -132,10 +132,11 @@ std::vector<int64_t> TableRows::updateRows(IQueryFilter* filter, IRowBuffer& buf
     for (const int64_t id : ids) shapesBefore.push_back(ask(*query<IFeature>(findStoredRow(id)), &IFeature::get_Shape));
   connection().beforeWrite();
   tools.writer.updateAll(tools.values, rows);
+  const size_t rowsInBatch = related.rowsInBatch();
   for (size_t next = 0; related.hasTargets() && next < ids.size();) {
     std::vector<Ref<IRow>> held;
     std::vector<IRow*> changed;
-    for (; next < ids.size() && held.size() < related.rowsInBatch(); ++next) {
+    for (; next < ids.size() && held.size() < rowsInBatch; ++next) {
       Ref<IRow> row = findStoredRow(ids[next]);
       if (!row) continue;
       const auto feature = shapesBefore.empty() ? nullptr : query<IReplacedShape>(row);
