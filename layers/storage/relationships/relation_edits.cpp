@@ -1,7 +1,5 @@
 #include "storage/relationships/relation_edits.h"
 
-#include <fmt/format.h>
-
 #include <vorn/relationship_internals.h>
 
 #include "core/names/dataset_name.h"
@@ -52,10 +50,7 @@ void requireExisting(Relation& relation, vornRelRole role, IObject& object) {
   const int64_t id = requireObjectId(object);
   if (relation.workspace().isEditingTables())
     return table.requireRow(!EditedRows(relation.workspace()).existing(*table.schema(), {&id, 1}).empty(), id);
-  table.requireRow(relation.connection()
-                       .prepare(fmt::format("SELECT 1 FROM {} WHERE {} = ?", table.schema()->sqlName, kRowId), id)
-                       .step(),
-                   id);
+  table.requireRow(hasStoredRow(relation.connection(), *table.schema(), id), id);
 }
 
 Ref<IRelationship> insertLink(Relation& relation, IObject& origin, IObject& destination) {

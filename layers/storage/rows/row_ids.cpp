@@ -13,6 +13,10 @@ std::string selectLastId(const TableSchema& table) {
   return fmt::format("SELECT coalesce(max({0}), 0) FROM {1} WHERE {0} < {2}", kRowId, table.sqlName, INT64_MAX);
 }
 
+bool hasStoredRow(Connection& connection, const TableSchema& table, int64_t id) {
+  return connection.prepare(fmt::format("SELECT 1 FROM {} WHERE {} = ?", table.sqlName, kRowId), id).number();
+}
+
 std::optional<int64_t> RowIds::next(const TableSchema& table) {
   // A rollback may have undone the reservation. Other connections may own the unused ids by now, and the
   // database would issue the used ones again, so reserve anew above all of them.

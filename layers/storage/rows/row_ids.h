@@ -54,6 +54,9 @@ class RowIds {
 // SQL for the largest rowid, or 0. The largest number of all does not count, because no other can follow it.
 std::string selectLastId(const TableSchema& table);
 
+// Whether the table itself holds a row with this rowid, whatever an edit session shows.
+bool hasStoredRow(Connection& connection, const TableSchema& table, int64_t id);
+
 // Returns a new GlobalID in the string form that a GlobalID field holds.
 std::u16string newGlobalId();
 

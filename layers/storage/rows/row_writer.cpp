@@ -147,12 +147,8 @@ int64_t RowWriter::write(Statement& statement) {
 
 bool RowWriter::writeOne(Statement& statement, int64_t id) {
   if (write(statement)) return true;
-  if (exists(id)) throwLeftOut(*table_);
+  if (hasStoredRow(connection_, *table_, id)) throwLeftOut(*table_);
   return false;
-}
-
-bool RowWriter::exists(int64_t id) {
-  return connection_.prepare(fmt::format("SELECT 1 FROM {} WHERE {} = ?", table_->sqlName, kRowId), id).number();
 }
 
 const RowWriter::Triggers& RowWriter::readTriggers(const Connection::SchemaMark& now) {
@@ -266,7 +262,7 @@ bool RowWriter::update(const RowValues& values, int64_t id, Source source) {
   std::vector<int> fields = fieldsToWrite(values);
   if (fields.empty()) {
     ++rowWrites_;  // the caller fires an event for this row too
-    return exists(id);
+    return hasStoredRow(connection_, *table_, id);
   }
   if (!update_ || fields != updatedFields_) {
     update_ = connection_.prepare(updateSql(fields, "= ?1"));

@@ -73,7 +73,6 @@ class RowWriter {
   int64_t write(Statement& statement);
   // Runs a statement that writes an existing row. Returns false if there is no such row.
   bool writeOne(Statement& statement, int64_t id);
-  bool exists(int64_t id);
   struct Triggers {  // those of other programs
     bool exist = false, leaveOutRows = false;
   };

@@ -289,7 +289,7 @@ HRESULT TableRowCreation::CreateRowWithIDs(int64_t oid, BSTR globalId, IRow** ro
     const auto values = query<IRowBufferImpl>(made);
     if (oid) {
       // The table would take any later Store of that row for an insert.
-      if (connection().prepare("SELECT 1 FROM " + schema()->sqlName + " WHERE " + kRowId + " = ?", oid).number())
+      if (hasStoredRow(connection(), *schema(), oid))
         throw Failure(error::DatabaseError,
                       u"The row exists, or its deletion has not been saved yet." + rowText(schema()->name, oid));
       table().ids().onStored(requireObjectId(*made));  // the generated id is not used
