@@ -218,7 +218,7 @@ HRESULT QueryResult::get_FullName(IName** name) noexcept {
     }
     check(query<IQueryName>(made)->putref_QueryDef(makeQueryDefinition(*workspace_, text_).get()));
     if (const auto features = query<IFeatureClassName>(made)) {
-      check(features->put_ShapeFieldName(BString(fieldName(schema_->shape))));
+      check(features->put_ShapeFieldName(BString(schema_->nameOf(schema_->shape))));
       check(features->put_ShapeType(schema_->geometryType));
       check(features->put_FeatureType(schema_->featureType));
     }

@@ -52,7 +52,7 @@ class QueryResult final
   }
   HRESULT get_Indexes(IIndexes** indexes) noexcept override;
   HRESULT get_HasOID(VARIANT_BOOL* has) noexcept override { return answer(has, schema_->key >= 0); }
-  HRESULT get_OIDFieldName(BSTR* name) noexcept override { return answer(name, fieldName(schema_->key)); }
+  HRESULT get_OIDFieldName(BSTR* name) noexcept override { return answer(name, schema_->nameOf(schema_->key)); }
   HRESULT get_CLSID(IUID** clsid) noexcept override;
   HRESULT GetRow(int64_t oid, IRow** row) noexcept override;
   HRESULT GetRows(VARIANT oids, VARIANT_BOOL recycling, ICursor** cursor) noexcept override;
@@ -66,7 +66,7 @@ class QueryResult final
   HRESULT get_AliasName(BSTR* alias) noexcept override { return answer(alias, alias_); }
   HRESULT get_ShapeType(vornGeometryType* type) noexcept override { return answer(type, schema_->geometryType); }
   HRESULT get_FeatureType(int32_t* type) noexcept override { return answer(type, schema_->featureType); }
-  HRESULT get_ShapeFieldName(BSTR* name) noexcept override { return answer(name, fieldName(schema_->shape)); }
+  HRESULT get_ShapeFieldName(BSTR* name) noexcept override { return answer(name, schema_->nameOf(schema_->shape)); }
   HRESULT get_SpatialReference(ISpatialReference** reference) noexcept override {
     return answer(reference, schema_->reference);
   }
@@ -108,9 +108,6 @@ class QueryResult final
  private:
   bool hasShape() const noexcept { return schema_->shape >= 0; }
   std::u16string_view categoryName() const noexcept { return hasShape() ? u"Feature Class" : u"Table"; }
-  std::u16string_view fieldName(int field) const noexcept {
-    return field < 0 ? std::u16string_view() : schema_->fields[field].name;
-  }
   QuerySchema describe(const QuerySchema* earlier) const;
   Ref<ICursor> rowsById(std::vector<int64_t> ids, bool recycling);
 
