@@ -49,8 +49,7 @@ HRESULT FeatureDataset::CreateFeatureClass(BSTR name, IFields* fields, IUID* cls
 
 void FeatureDataset::removeRows() {
   for (const DatasetRow& row : listDatasets(connection(), kRelationshipClasses, id()))
-    if (relationshipClassOfTable(connection(), row.name) >= 0)
-      dropClass(findClass(connection(), loadTable(connection(), row.name).id).value());
+    if (relationshipClassOfTable(connection(), row.name) >= 0) dropClass(requireClass(connection(), row.name));
   for (const DatasetKind* kind : {&kRelationshipClasses, &kNetworks, &kTopologies})
     for (const DatasetRow& row : listDatasets(connection(), *kind, id())) deleteDataset(connection(), *kind, row.id);
   for (const ListedClass& contained : listClasses(connection(), id())) dropClass(contained);

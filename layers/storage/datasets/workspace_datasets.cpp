@@ -222,8 +222,8 @@ HRESULT WorkspaceContainedNames::GetTableDataset(BSTR name, IDataset** dataset) 
   });
 }
 
-// A file of the newer kind no longer needs the tables of the older kind, and the other way round. An engine table
-// cannot be dropped: its name in SQL is not its constant.
+// A file of the newer kind no longer needs the tables of the older kind, and the other way round. Engine tables
+// cannot be dropped: `name` must be a table's name both in SQL and for clients, and theirs differ.
 HRESULT WorkspaceContainedNames::DeleteSystemTable(BSTR name) noexcept {
   return attempt<IWorkspaceContainedNames>([&] {
     Connection::Change change(connection());

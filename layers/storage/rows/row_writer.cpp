@@ -195,9 +195,8 @@ int64_t RowWriter::insert(const RowValues& values, std::optional<int64_t> id, st
             value, kRowId, table_->sqlName, count + 1, INT64_MAX);
       addToSqlList(parameters, value);
     }
-    const std::string values =
-        columns.empty() ? "DEFAULT VALUES" : fmt::format("({}) VALUES ({})", columns, parameters);
-    insert_ = connection_.prepare(fmt::format("INSERT INTO {} {}", table_->sqlName, values));
+    const std::string row = columns.empty() ? "DEFAULT VALUES" : fmt::format("({}) VALUES ({})", columns, parameters);
+    insert_ = connection_.prepare(fmt::format("INSERT INTO {} {}", table_->sqlName, row));
     if (reusesIds()) insert_.bind(count + 1, std::u16string_view(table_->name));
   }
   for (int i = 0; i < count; ++i) {
