@@ -257,6 +257,20 @@ TEST_F(UndescribedTables, AreDescribedAnewAfterEachChange) {
             error::TableNotFound);
 }
 
+TEST_F(UndescribedTables, ExtentsFollowTheFields) {
+  execute(u"CREATE TABLE Visits (N INTEGER, Note TEXT, Day DATE)");
+  execute(u"INSERT INTO Visits (N) VALUES (1)");
+  const auto wells = query<IGeoDataset>(openTable(workspace, u"Wells"));
+  const auto allWells = query<IGeoDataset>(openQuery({u"Wells"}));
+  const auto visited = query<IGeoDataset>(openQuery({u"Towns, Visits", u"Shape", u"N = Land"}));
+  runAsOtherTool(folder.file(), "ALTER TABLE Visits DROP COLUMN Note; ALTER TABLE Wells DROP COLUMN Shape");
+  for (const auto& [dataset, isEmpty] : {std::pair(wells, true), {allWells, true}, {visited, false}}) {
+    Ref<IEnvelope> extent;
+    ASSERT_EQ(dataset->get_Extent(extent.out()), S_OK) << lastError();
+    EXPECT_EQ(ask(*extent, &IGeometry::get_IsEmpty) != VARIANT_FALSE, isEmpty);
+  }
+}
+
 TEST_F(UndescribedTables, AnObjectIdIsNotGivenToAnotherRow) {
   const auto wells = openTable(workspace, u"Wells");
   const auto elsewhere = openTable(openWorkspace(folder.file(), CLSID_ServerWorkspaceFactory), u"Wells");

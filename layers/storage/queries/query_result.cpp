@@ -184,20 +184,24 @@ HRESULT QueryResult::Select(IQueryFilter* filter, vornSelectionType type, vornSe
 
 HRESULT QueryResult::get_Extent(IEnvelope** extent) noexcept {
   return produce<IGeoDataset>(extent, [&] {
-    const TableQuery whole(*schema_, nullptr, connection());
-    Statement bounds = connection().prepareForeign(whole.from(fmt::format(
-        "min(vorn_bound({0}, 0)), min(vorn_bound({0}, 1)), max(vorn_bound({0}, 2)), max(vorn_bound({0}, 3))",
-        schema_->fields[schema_->shape].sqlName)));
-    whole.bind(bounds);
-    Ref<IEnvelope> envelope;
-    check(create(CLSID_Envelope, envelope));
-    check(envelope->putref_SpatialReference(schema_->reference.get()));
-    if (bounds.step() && !bounds.isNull(0)) {
-      const WKSEnvelope box{
-          .XMin = bounds.real(0), .YMin = bounds.real(1), .XMax = bounds.real(2), .YMax = bounds.real(3)};
-      check(envelope->PutWKSCoords(&box));
-    }
-    return envelope;
+    return connection().withCurrentSchema([&] {
+      const auto schema = currentSchema();
+      Ref<IEnvelope> envelope;
+      check(create(CLSID_Envelope, envelope));
+      check(envelope->putref_SpatialReference(schema->reference.get()));
+      if (schema->shape < 0) return envelope;  // another program has dropped the column
+      const TableQuery whole(*schema, nullptr, connection());
+      Statement bounds = connection().prepareForeign(whole.from(fmt::format(
+          "min(vorn_bound({0}, 0)), min(vorn_bound({0}, 1)), max(vorn_bound({0}, 2)), max(vorn_bound({0}, 3))",
+          schema->fields[schema->shape].sqlName)));
+      whole.bind(bounds);
+      if (bounds.step() && !bounds.isNull(0)) {
+        const WKSEnvelope box{
+            .XMin = bounds.real(0), .YMin = bounds.real(1), .XMax = bounds.real(2), .YMax = bounds.real(3)};
+        check(envelope->PutWKSCoords(&box));
+      }
+      return envelope;
+    });
   });
 }
 
