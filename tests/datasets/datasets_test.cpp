@@ -3,6 +3,8 @@
 
 #include <functional>
 
+#include <vorn/dataset_services.h>
+
 #include "core/workspace/topology_properties.h"
 #include "datasets/listed.h"
 
@@ -384,6 +386,28 @@ TEST_F(DatasetsTest, AMemberThatAnotherToolDroppedDoesNotBlockTheWorkspace) {
   EXPECT_EQ(runSql(workspace_, u"CREATE TABLE Notes (Text TEXT)"), S_OK) << lastError();
   EXPECT_EQ(listing(), "Roads(Junctions RoadNetwork RoadTopology) Notes");
   EXPECT_EQ(rowsOf(u"vorn_TopoClasses"), 0);
+}
+
+TEST_F(DatasetsTest, ADatasetWithTheNameOfATableThatAnotherToolDroppedKeepsItsMetadata) {
+  const Variant author(u"Ada");
+  for (const bool renames : {false, true}) {
+    SCOPED_TRACE(renames);
+    newTable(workspace_, u"Parks", newFields({newField(u"ID", vornFieldTypeOID)}));
+    runAsOtherTool(folder_.file(), "DROP TABLE Parks");
+    const auto dataset = newFeatureDataset(workspace_, renames ? u"Greens" : u"Parks");
+    const auto metadata = create<IPropertySet>(CLSID_PropertySet);
+    ASSERT_EQ(metadata->SetProperty(BString(u"Author"), &author), S_OK);
+    ASSERT_EQ(query<IMetadata>(dataset)->SetMetadata(metadata.get()), S_OK);
+    if (renames) {
+      ASSERT_EQ(query<IDataset>(dataset)->Rename(BString(u"Parks")), S_OK);
+    }
+    const auto notes = newTable(workspace_, u"Notes", newFields({newField(u"ID", vornFieldTypeOID)}));
+    Variant kept;
+    EXPECT_EQ(ask(*query<IMetadata>(dataset), &IMetadata::GetMetadata)->GetProperty(BString(u"Author"), kept.out()),
+              S_OK);
+    ASSERT_EQ(query<IDataset>(notes)->Delete(), S_OK);
+    ASSERT_EQ(query<IDataset>(dataset)->Delete(), S_OK);
+  }
 }
 
 }  // namespace

@@ -144,7 +144,6 @@ DatasetRow storeRelationshipClass(Workspace& workspace, int32_t container,
   if (definition.relatesAttachments && (destination.shape >= 0 || destination.id == origin.id))
     throw Failure(E_INVALIDARG, destination.name + u" cannot be an attachment table.");
 
-  purgeDroppedTables(connection);  // frees the name of a class whose table another tool has dropped
   DatasetRow row = insertDataset(connection, kRelationshipClasses, view(definition.name), container);
   const FieldSchema& originKey = requireKeyField(origin, definition.originPrimaryKey);
   const FieldSchema& destinationKey = requireKeyField(
