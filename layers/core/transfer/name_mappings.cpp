@@ -5,6 +5,7 @@
 #include <vorn/errors.h>
 #include <vorn/relationships.h>
 
+#include "core/errors.h"
 #include "core/transfer/mapped_datasets.h"
 #include "core/workspace/workspaces.h"
 #include "platform/or_throw.h"
@@ -24,10 +25,8 @@ NameMapping::NameMapping(IName* source, int32_t classId) : source_(source), clas
 }
 
 int32_t NameMapping::classId() {
-  if (const auto name = classId_ < 0 ? query<IObjectClassName>(source_) : nullptr) {
-    const HRESULT result = name->get_ObjectClassID(&classId_);
-    if (result != error::TableNotFound) check(result);
-  }
+  if (const auto name = classId_ < 0 ? query<IObjectClassName>(source_) : nullptr)
+    checkExcept<error::TableNotFound>(name->get_ObjectClassID(&classId_));
   return classId_;
 }
 

@@ -1,5 +1,6 @@
 #include "storage/table/table_edit_session.h"
 
+#include "core/errors.h"
 #include "core/tables/cursor_util.h"
 #include "core/tables/cursors.h"
 #include "core/tables/search_series.h"
@@ -24,9 +25,7 @@ class EditedRowsCursor final : public Implements<EditedRowsCursor, ReadingCursor
   IFields* fields() const noexcept { return fields_.get(); }
   Ref<IRow> nextRow() {
     Ref<IRow> row;
-    while (!row && next_ < ids_.size())
-      if (const HRESULT found = table_->getWholeRow(ids_[next_++], row.out()); found != error::RowNotFound)
-        check(found);
+    while (!row && next_ < ids_.size()) checkExcept<error::RowNotFound>(table_->getWholeRow(ids_[next_++], row.out()));
     if (row) requireSameFields(*fields_, *ask(*row, &IRow::get_Fields));
     return row;
   }

@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "core/errors.h"
 #include "core/tables/changed_shape.h"
 #include "core/tables/filters.h"
 #include "core/tables/searches.h"
@@ -114,7 +115,7 @@ Ref<IQueryFilter> TableRows::filterForChange(IQueryFilter* filter) {
 
 Ref<IRow> TableRows::findStoredRow(int64_t id) {
   Ref<IRow> row;
-  if (const HRESULT read = getStoredWholeRow(id, row.out()); read != error::RowNotFound) check(read);
+  checkExcept<error::RowNotFound>(getStoredWholeRow(id, row.out()));
   return row;
 }
 

@@ -7,6 +7,7 @@
 #include <vorn/errors.h>
 #include <vorn/time_values.h>
 
+#include "core/errors.h"
 #include "core/relationships/key_search.h"
 #include "core/schema/field_lookup.h"
 #include "core/schema/table_indexes.h"
@@ -379,8 +380,8 @@ Ref<IRow> MappedDestination::find(int64_t sourceId) const {
   int64_t id = -1;
   check(random_->GetRelatedObjectID(sourceId, &id));
   if (id == -1) return nullptr;
-  const HRESULT result = lookup_->GetRow(id, row.out());
-  if (result != error::RowNotFound) check(result);  // another connection may have deleted the row meanwhile
+  // Another connection may have deleted the row meanwhile.
+  checkExcept<error::RowNotFound>(lookup_->GetRow(id, row.out()));
   return row;
 }
 

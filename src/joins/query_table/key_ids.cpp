@@ -6,6 +6,7 @@
 #include <vorn/errors.h>
 #include <vorn/query_definitions.h>
 
+#include "core/errors.h"
 #include "core/relationships/relation_key.h"
 #include "core/schema/field_lookup.h"
 #include "core/sql/sql.h"
@@ -77,8 +78,8 @@ Ref<IRow> KeyIds::find(int64_t id) const {
     for (const KeyField& field : key_) fields.push_back(field.index());
     const Variant ownId(id);
     const Variant* const values = areNumbers_ ? &values_[id * key_.size()] : &ownId;
-    const HRESULT found = lookup->FindRow(static_cast<int32_t>(fields.size()), fields.data(), values, row.out());
-    if (found != error::RowNotFound) check(found);
+    checkExcept<error::RowNotFound>(
+        lookup->FindRow(static_cast<int32_t>(fields.size()), fields.data(), values, row.out()));
     if (row) return row;
   }
   // The lookup misses a row in which an empty string stands for null.

@@ -40,8 +40,8 @@ bool RelatedObjects::isCompositeDestination(IRelationshipClass* relationshipClas
   const HRESULT known = relationshipClass->get_IsComposite(&composite);
   if (isUnsupported(known)) return false;
   check(known);
-  return composite && isSameClass(ask(*relationshipClass, &IRelationshipClass::get_DestinationClass).get(),
-                                  record().owner().get());
+  return composite &&
+         isSameClass(ask(*relationshipClass, &IRelationshipClass::get_DestinationClass).get(), record().owner().get());
 }
 
 // Applies the edit to `rows`, or to this row alone if `rows` is null. Rows that are recorded in EditedRows are

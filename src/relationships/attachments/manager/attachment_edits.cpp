@@ -3,6 +3,7 @@
 #include <vorn/errors.h>
 #include <vorn/streams.h>
 
+#include "core/errors.h"
 #include "core/names/dataset_name.h"
 #include "core/relationships/relationship_ends.h"
 #include "core/schema/field_lookup.h"
@@ -169,8 +170,7 @@ HRESULT AttachmentEdits::UpdateAttachment(IAttachment* attachment) noexcept {
       return S_FALSE;
 
     Ref<IRow> row;
-    const HRESULT found = storage->table().GetRow(id, row.out());
-    if (found != error::RowNotFound) check(found);
+    checkExcept<error::RowNotFound>(storage->table().GetRow(id, row.out()));
     if (!row) return manager().report(E_INVALIDARG, u"Unable to find attachment with given attachmentID.");
     const auto stored = query<IAttachment>(storage->attachmentOf(*row));
     if (namesAnotherParent(*storage, *attachment, *stored))
