@@ -1,6 +1,8 @@
 // Round trips and damaged input for every persistable class of every library.
 #include <gtest/gtest.h>
 
+#include <vorn/schema.h>
+
 #include "framework/cloning/cloning.h"
 #include "framework/streams/stream_bytes.h"
 #include "support/class_samples.h"
@@ -42,7 +44,7 @@ std::string contentOf(IUnknown* object) {
 }
 
 // The fields and domains of a workspace, for example, are shared by everybody who has them.
-TEST(PersistenceTest, AnAssignmentWithoutMemoryIsCompleteOrChangesNothing) {
+TEST(PersistenceTest, AnAssignmentIsCompleteOrChangesNothing) {
   for (const auto& [name, object] : classSamples()) {
     const auto sample = query<IClone>(object);
     if (!sample) continue;
@@ -56,6 +58,9 @@ TEST(PersistenceTest, AnAssignmentWithoutMemoryIsCompleteOrChangesNothing) {
       const auto copy = newTarget(), target = newTarget();
       check(copy->Assign(source.get()));
       const std::string copied = contentOf(copy.get());
+      const bool completes =  // copies of fields fill in what the original leaves out
+          query<IField>(source) || query<IFields>(source) || query<IIndex>(source) || query<IIndexes>(source);
+      EXPECT_TRUE(empties || completes || copied == contentOf(source.get()));
       const std::string before = contentOf(target.get());
       bool isShort = true;
       for (int32_t allowed = 0; isShort; allowed += 1 + allowed / 32) {

@@ -14,6 +14,12 @@
 
 namespace vorn {
 
+constexpr size_t kClasses = 0
+#define ROW(...) +1
+#include "class_rows.inc"
+#undef ROW
+    ;
+
 std::u16string registered(std::u16string_view key, std::u16string_view name = {}) {
   return GetRegString(HKEY_CLASSES_ROOT, key, name, u"-");
 }
@@ -47,7 +53,7 @@ TEST(RegistrationTest, WritesEveryClassAndRemovesThem) {
 
   for (int times = 0; times < 2; ++times) {
     ASSERT_EQ(vornDllRegisterServer(), S_OK);
-    EXPECT_EQ(countClasses(), 2 * 206 + 1u);
+    EXPECT_EQ(countClasses(), 2 * kClasses + 1);
   }
   EXPECT_EQ(fields->GetProgID(progId.out()), S_OK);
   EXPECT_EQ(progId.view(), u"vornDuzIzidudod.Fields.1");
@@ -73,7 +79,7 @@ TEST(RegistrationTest, WritesEveryClassAndRemovesThem) {
   Categories categories = registeredCategories();
   const auto id = [](const Guid& guid) { return FormatGuidString(guid); };
   const std::u16string programmable = u"{40FC6ED5-2438-11CF-A3DB-080036F12502}";
-  EXPECT_EQ(categories[programmable].size(), 206u);
+  EXPECT_EQ(categories[programmable].size(), kClasses);
   categories.erase(programmable);
   EXPECT_EQ(categories, (Categories{{id(CATID_RowObjects), {id(CLSID_Feature), id(CLSID_Object)}},
                                     {id(CATID_MetadataSynchronizers), {id(CLSID_FGDCSynchronizer)}},

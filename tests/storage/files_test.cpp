@@ -276,7 +276,7 @@ TEST(FilesTest, AShapeOfUnknownTypeIsReportedAsDamaged) {
   EXPECT_NE(lastError().find("damaged"), std::string::npos);
 }
 
-// File permissions do not apply to root.
+// File permissions do not apply to root. Any other user has no privileges to drop.
 void dropPrivileges() {
   if (geteuid()) return;
   EXPECT_EQ(setuid(65534), 0);
@@ -362,6 +362,7 @@ TEST(FilesTest, NewFilesGetTheirNamesOnEachFileSystem) {
 
 // Any side file that the reader created would lock out the database's owner.
 TEST(FilesTest, AReadOnlyUserNeverBlocksAWriter) {
+  if (geteuid()) GTEST_SKIP() << "Only root can become another user.";
   const Folder folder;
   enum { Open, Count, Close };
   Ref<IWorkspace> workspace;
@@ -438,6 +439,7 @@ TEST(FilesTest, AReadOnlyUserWaitsWhileTheLogsIndexIsWritten) {
 
 // The file was copied with its log while it was in use, or a killed client has left only the log's index.
 TEST(FilesTest, AReadOnlyUserReadsAFileWithOneOfItsLogs) {
+  if (geteuid()) GTEST_SKIP() << "Only root can become another user.";
   const Folder folder;
   enum { Open, Count };
   Ref<ITable> notes;
