@@ -167,6 +167,9 @@ class BString {
  private:
   BSTR text_ = nullptr;
 };
+// This would compare addresses. Compare the views of two strings.
+template <std::same_as<BString> A, std::same_as<BString> B>
+bool operator==(const A&, const B&) = delete;
 
 // An owned VARIANT. A new one is VT_EMPTY. Like BString, it throws std::bad_alloc if it cannot be copied.
 class Variant : public VARIANT {

@@ -170,7 +170,9 @@ struct Streamed {
         dirty_ = true;
       });
     }
-    HRESULT set(std::u16string& member, BSTR text) noexcept {
+    template <class String>
+    requires requires(String& member, BSTR text) { keep(member, text); }
+    HRESULT set(String& member, BSTR text) noexcept {
       RETURN_IF_FAILED(keep(member, text));
       dirty_ = true;
       return S_OK;
