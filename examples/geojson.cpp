@@ -2,8 +2,9 @@
 //
 //   geojson FILE.geojson COPY.geojson
 //
-// Without arguments it uses the parks below. All features must be points, or all lines, or all polygons. Heights and
-// the properties that no field can hold are left out.
+// Without arguments it uses the parks below. All features must be points, or all lines, or all polygons. Heights, the
+// ids of features, and the properties that no field can hold are left out. Numbers become doubles, true becomes 1, and
+// a property that is a string in some features becomes one in all.
 #include <algorithm>
 #include <fstream>
 #include <functional>

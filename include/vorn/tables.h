@@ -194,6 +194,9 @@ inline constexpr int32_t kSimpleFeatureType = 1;
 
 // A table with a shape field. The same object implements ITable. Each method that has a counterpart there follows
 // its rules and returns its errors: GetFeature, for example, fails with error::RowNotFound.
+//
+// The area and length fields are Double fields that are named after the shape field, such as Shape_Area. They always
+// hold the measures of the stored shape, whatever value a caller gives them.
 struct IFeatureClass : IObjectClass {
   static constexpr Guid iid{"D4803EE6-79F4-11D0-97FC-0080C7F79481"};
   virtual HRESULT get_ShapeType(vornGeometryType* type) noexcept = 0;
