@@ -87,7 +87,6 @@ std::vector<MerivalUtil::ObjectClassInfo> MerivalUtil::GetObjectClassesInfo(IWor
     listed.emplace(ask(*name, &IDatasetName::get_Name).view(), ask(*name, &IDatasetName::get_Type));
 
   std::vector<ObjectClassInfo> classes;
-  const auto naming = queryOrThrow<IWorkspaceTableNaming>(&workspace);
   const auto table = openObjectClasses(&workspace);
   const int32_t idField = fieldIndexOf(*ask(*table, &ITable::get_Fields), c_fnObjectClassesID);
   const int32_t nameField = fieldIndexOf(*ask(*table, &ITable::get_Fields), c_fnObjectClassesName);
@@ -98,11 +97,9 @@ std::vector<MerivalUtil::ObjectClassInfo> MerivalUtil::GetObjectClassesInfo(IWor
     if (value.vt != VT_BSTR || view(value.bstrVal).starts_with(kSystemTablePrefix)) continue;
     const std::u16string name(view(value.bstrVal));
     const auto found = listed.find(name);
-    VARIANT_BOOL exists = VARIANT_FALSE;
-    if (found == listed.end()) check(naming->TableExists(value.bstrVal, &exists));
-    if (!exists)
-      classes.push_back({name, static_cast<int32_t>(wholeNumberOf(id).value_or(-1)),
-                         found != listed.end() && found->second == vornDTFeatureClass});
+    if (found == listed.end() && hasTable(&workspace, value.bstrVal).value_or(false)) continue;
+    classes.push_back({name, static_cast<int32_t>(wholeNumberOf(id).value_or(-1)),
+                       found != listed.end() && found->second == vornDTFeatureClass});
   }
   std::ranges::sort(classes, {}, &ObjectClassInfo::id);
   return classes;
