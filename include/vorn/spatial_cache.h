@@ -45,11 +45,11 @@ struct ISpatialCache : IUnknown {
   virtual HRESULT UpdateFeature(IFeature* feature) noexcept = 0;
   virtual HRESULT RemoveFeature(IFeature* feature) noexcept = 0;  // S_OK even if it is not in the cache
   // Opens a read-only feature cursor. The filter must be a spatial filter that the cache covers (E_FAIL). Also fails if
-  // the class has lost or replaced a field since the cache was filled. Its FID set
-  // and output spatial reference apply, and with `useWhereClause` its where clause, which may not have a subquery
-  // (error::InvalidSql, error::ColumnNotFound). Sub-fields and ordering are ignored. The cursor returns the cache's
-  // own feature objects, or copies if it has to project them. After changing the shape of one, call UpdateFeature:
-  // until then the cache looks for it at its old place.
+  // the class has lost or replaced a field since the cache was filled. The filter's FID set and output spatial
+  // reference apply, and with `useWhereClause` its where clause, which may not have a subquery (error::InvalidSql,
+  // error::ColumnNotFound). Sub-fields and ordering are ignored. The cursor returns the cache's own feature objects, or
+  // copies if it has to project them. After changing the shape of one, call UpdateFeature: until then the cache looks
+  // for it at its old place.
   virtual HRESULT Search(IQueryFilter* filter, VARIANT_BOOL useWhereClause, ICursor** cursor) noexcept = 0;
 };
 

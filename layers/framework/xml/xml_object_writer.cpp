@@ -12,6 +12,7 @@
 #include "platform/values/variant.h"
 
 namespace vorn {
+
 // One writer serves the whole document. Its methods apply to the innermost object that is being written.
 class XmlObjectWriter final : public Implements<XmlObjectWriter, IXMLSerializeData, IXMLSerializeData64> {
  public:

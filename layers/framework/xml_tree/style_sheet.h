@@ -17,8 +17,8 @@ struct OutputEncoding {
 // read or parsed, and E_FAIL if it is not valid XSLT or fails.
 //
 // Neither the style sheet nor the document is trusted. The style sheet can read the regular files in and below its
-// own folder. Any other read, and any write, ends the transformation with E_ACCESSDENIED. A style
-// sheet is a program: the depth of its recursion is limited, but its running time and memory are not.
+// own folder. Any other read, and any write, ends the transformation with E_ACCESSDENIED. A style sheet is a program:
+// the depth of its recursion is limited, but its running time and memory are not.
 std::string applyStyleSheet(std::u16string_view styleSheet, const XmlTree& tree, OutputEncoding encoding);
 
 }  // namespace vorn
