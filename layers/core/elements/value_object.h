@@ -12,7 +12,6 @@
 // An entry of the interface list that has its own state lists its properties in the same way, in `entryProperties`.
 #pragma once
 
-#include <concepts>
 #include <functional>
 #include <vector>
 

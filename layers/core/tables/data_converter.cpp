@@ -1,6 +1,4 @@
 // Copies a table into a new table of any workspace.
-#include <string>
-
 #include <vorn/bulk_load.h>
 #include <vorn/containers.h>
 #include <vorn/dataset_names.h>

@@ -4,7 +4,6 @@
 #include <map>
 #include <optional>
 #include <string>
-#include <unordered_map>
 
 #include <vorn/name_mappings.h>
 #include <vorn/replica_descriptions.h>

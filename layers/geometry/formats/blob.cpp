@@ -1,7 +1,5 @@
 #include "geometry/formats/blob.h"
 
-#include <algorithm>
-
 #include "geometry/shapes/measure.h"
 #include "platform/failure.h"
 

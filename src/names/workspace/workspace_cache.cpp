@@ -1,5 +1,4 @@
 // A list of open workspaces that can be searched by connection properties.
-#include <algorithm>
 #include <vector>
 
 #include <vorn/class_ids.h>
