@@ -263,6 +263,12 @@ TEST(GeometryTest, MeasuresArePlanarAndAccountForHoles) {
   }
 }
 
+// Such a ring lies in cells of the index of rings whose numbers are too large to be counted.
+TEST(GeometryTest, ARingWithoutAWidthHasNoArea) {
+  const Points thin = {{10, 0}, {10, 1e-16}}, flat = {{0, 1e20}, {1, 1e20}};
+  EXPECT_EQ(get(shape(vornGeometryPolygon, {square(0, 0, 10), thin, flat}), &IArea::get_Area), 100);
+}
+
 TEST(GeometryTest, PartsAndVerticesAreListedInOrder) {
   const auto rings = shape(vornGeometryPolygon, {{{0, 0}, {0, 5}, {5, 0}}, {{9, 9}, {9, 12}, {12, 9}, {9, 9}}});
   EXPECT_EQ(get(rings, &IGeometryCollection::get_GeometryCount), 2);

@@ -202,9 +202,11 @@ class RingIndex {
  public:
   // Rings must be added in order of decreasing area.
   void add(const PolygonRing& ring) {
+    // A ring without an area is around no point. If it has no width either, the numbers of its cells can be so large
+    // that the loops below would never end.
+    if (!(ring.area > 0)) return;
     const double size = std::max(ring.bounds.XMax - ring.bounds.XMin, ring.bounds.YMax - ring.bounds.YMin);
-    if (!(size > 0)) return;
-    const double step = std::ldexp(1, std::ilogb(size) + 1);
+    const double step = 2 * std::ldexp(1, std::ilogb(size));  // infinite for an infinite size
     auto grid = std::ranges::lower_bound(grids_, step, {}, &Grid::step);
     if (grid == grids_.end() || grid->step != step) grid = grids_.insert(grid, {step, {}});
     const auto [xMin, yMin, xMax, yMax] = ring.bounds;
