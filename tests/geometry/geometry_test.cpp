@@ -147,6 +147,20 @@ TEST(GeometryTest, ACutAtTheDateLineInterpolatesHeightsAndMeasures) {
   }
 }
 
+TEST(GeometryTest, OnlyAFewTurnsAroundTheEarthAreCutAtTheDateLine) {
+  const struct {
+    double end;
+    HRESULT result;
+    size_t parts;
+  } cases[] = {{700, S_OK, 3}, {4e6, E_FAIL, 1}};  // the second is in metres, and was declared wrongly
+  for (const auto& [end, result, parts] : cases) {
+    const auto road = line({{0, 50}, {end, 50}});
+    ASSERT_EQ(road->putref_SpatialReference(reference(kWgs84).get()), S_OK);
+    EXPECT_EQ(road->Project(reference(4258).get()), result);
+    EXPECT_EQ(partsOf(road).size(), parts);
+  }
+}
+
 TEST(GeometryTest, SnappingIsIdempotentAndKeepsShortDecimals) {
   for (const int32_t code : {kUtm32, kWgs84}) {
     const auto geometry = line({{9.1, 50.0003}, {9.10000000001234, 50.12345678901}});

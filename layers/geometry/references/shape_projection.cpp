@@ -141,6 +141,7 @@ class ShapeCutter {
   std::optional<Shape> run() {
     if (route_.target().pole) requireNoFarPole();
     if (!route_.target().hasSeam) return std::nullopt;
+    if (route_.isSourceGeographic()) requireFewTurns();
     for (size_t part = 0; part < shape_.partCount(); ++part) findPlaces(shape_.part(part));
     if (!std::ranges::all_of(places_.points, isFinite)) return std::nullopt;
     const Seam seam = route_.seam(2 * angularTolerance());
@@ -158,6 +159,14 @@ class ShapeCutter {
     };
     if ((farPole < 0 ? inside.south : inside.north) || std::ranges::any_of(shape_.points, isFarPole))
       throw Failure(E_FAIL, toUtf16("The shape reaches a pole that is not on the map of " + targetName_ + "."));
+  }
+
+  // A shape is cut once for each turn around the earth. Coordinates that are no longitudes would make countless pieces.
+  void requireFewTurns() const {
+    constexpr double kMostTurns = 10;
+    const WKSEnvelope bounds = boundsOf(shape_);
+    if (std::max(-bounds.XMin, bounds.XMax) > kMostTurns * route_.source().turn)
+      throw Failure(E_FAIL, toUtf16("The shape circles the earth too often for the map of " + targetName_ + "."));
   }
 
   // Finds the longitudes and latitudes of a part. A pole lies at the longitudes of both its neighbours, so it becomes a

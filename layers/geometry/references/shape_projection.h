@@ -7,7 +7,7 @@
 namespace vorn::geometry {
 
 // Projects X and Y in place, and returns true if any of them changed. Does nothing if either system is undefined. If a
-// vertex cannot be projected, throws E_FAIL and leaves the shape unchanged.
+// vertex cannot be projected, or lies many turns beyond the date line, throws E_FAIL and leaves the shape unchanged.
 //
 // A polyline or polygon that crosses the edge of the target's map is cut there, and a polygon around a pole follows the
 // edge of that pole. Apart from these places, no vertex is added. A shape of one part, such as a ring, is not cut.
