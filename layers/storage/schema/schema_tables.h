@@ -32,7 +32,9 @@ inline constexpr char kUnpublishedTable[] = "vorn_Unpublished";
 // Files of earlier formats are refused.
 inline constexpr int kFirstFormat = 3;
 // SQL that brings a file of the format kFirstFormat to the next one, and so on. Opening a file runs the steps that it
-// lacks. If a change of the system tables must reach existing files, append a step here.
+// lacks. If a change of the system tables must reach existing files, append a step here. It runs in both kinds of
+// files, so it may only use tables that newer ones have too. If it fails, no existing file can be opened: test it with
+// a file of each kind that the last release has written.
 inline constexpr std::array<const char*, 0> kUpgradeSteps{};
 inline constexpr int kFormatVersion = kFirstFormat + kUpgradeSteps.size();
 
