@@ -8,7 +8,8 @@
 //   CLSID_FIDSetSelection  also takes ids beyond 32 bits; it can hold GlobalIDs instead
 //   CLSID_FileSelection    for tables whose ObjectIDs are record numbers, as in folder workspaces
 //
-// Only the first uses a container. Each search and count then reads all stored ids, so do not read its rows in pages.
+// Only the first uses a container. Once its ids are stored there, each search and each count reads all of them, so do
+// not read its rows in pages.
 //
 // Each is either in row mode, in which it keeps the order of a few rows and finds them by their position, or in id
 // mode. A combination may switch both operands to id mode for good. Rows are read when they are needed, in either mode.

@@ -113,13 +113,8 @@ TEST_F(LoadModeTest, AServerTableKeepsGivenIdsWhileGenerationIsSuspended) {
   static constexpr ClassRow kRows[] = {{u"HostRow", HostRow::about.clsid, classMaker<HostRow>}};
   const ObjectMap map(kRows);
   const auto server = newWorkspace(folder.file("server.db"), CLSID_ServerWorkspaceFactory);
-  for (const Guid& rowClass : {CLSID_Object, HostRow::about.clsid}) {
-    Ref<ITable> served;
-    ASSERT_EQ(query<IWorkspaceOpen>(server)->CreateTable(BString(rowClass == CLSID_Object ? u"Usual" : u"Hosted"),
-                                                         ask(*table, &ITable::get_Fields).get(), uidOf(rowClass).get(),
-                                                         nullptr, nullptr, served.out()),
-              S_OK)
-        << lastError();
+  for (const auto& [name, rowClass] : {std::pair(u"Usual", CLSID_Object), {u"Hosted", HostRow::about.clsid}}) {
+    const auto served = newTable(server, name, ask(*table, &ITable::get_Fields), uidOf(rowClass));
     const auto objectIds = query<IObjectIdGeneration>(served);
     const auto globalIds = query<IGlobalIdGeneration>(served);
     const auto insertWithIds = [&](int64_t id) {

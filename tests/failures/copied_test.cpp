@@ -5,6 +5,7 @@
 #include "metadata_documents/documents.h"
 #include "record_sets/record_set_fixture.h"
 #include "selections/selections.h"
+#include "support/environment.h"
 
 namespace vorn::failures {
 namespace {
@@ -86,10 +87,8 @@ const Change kCopyingChanges[] = {
      }},
     {"RegisterLibrary", [](const Site&) {},
      [](const Site& site) {
-       const std::string own = std::getenv("VORN_REGISTRY");
-       setenv("VORN_REGISTRY", site.file("registry.json").c_str(), 1);
-       return Call{[] { return vornDllRegisterServer(); },
-                   [own] { return setenv("VORN_REGISTRY", own.c_str(), 1), ""; }};
+       const auto registry = std::make_shared<EnvironmentVariable>("VORN_REGISTRY", site.file("registry.json"));
+       return Call{[registry] { return vornDllRegisterServer(); }};
      }},
     {"SaveAttachmentsOfMetadata", [](const Site&) {},
      [](const Site& site) {

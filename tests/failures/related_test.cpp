@@ -175,7 +175,7 @@ const Change kRelatedChanges[] = {
     {"DeleteRowWithParts", relate,
      [](const Site& site) { return Call{[tree = getRow(treesOf(site), 1)] { return tree->Delete(); }}; }},
     {"DeleteHeardRowsWithParts", relate, deleteHeardTrees},
-    // The part follows from its stored place, also to a place that its pole had not been stored at.
+    // The pole has an unsaved shape. Its lamp must follow it there first, and then by the vector.
     {"MoveFeatureWithPart", raisePole,
      [](const Site& site) {
        const auto pole = getRow(openTable(site.workspace, u"Poles"), 1);

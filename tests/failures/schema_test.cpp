@@ -3,6 +3,7 @@
 
 #include "failures/changes.h"
 #include "relationships/relations.h"
+#include "schema/samples.h"
 
 namespace vorn::failures {
 namespace {
@@ -19,14 +20,6 @@ Ref<IFieldEdit> withDomain(const char16_t* name) {
   check(field->putref_Domain(newRange(u"Sizes", 1, 10).get()));
   return field;
 }
-Ref<IIndex> newIndex(const char16_t* name, const Ref<IField>& field) {
-  const auto index = create<IIndexEdit>(CLSID_Index);
-  const auto fields = create<IFieldsEdit>(CLSID_Fields);
-  check(fields->AddField(field.get()));
-  check(index->put_Name(BString(name)));
-  check(index->putref_Fields(fields.get()));
-  return query<IIndex>(index);
-}
 
 // Trees has the subtypes Young and Old and an index, and relates to itself. The feature dataset Park is empty.
 void plant(const Site& site) {
@@ -41,7 +34,7 @@ void plant(const Site& site) {
   check(subtypes->AddSubtype(2, BString(u"Old")));
   check(subtypes->put_DefaultValue(1, BString(u"Size"), &five));
   addDomain(site.workspace, newCodes(u"Names", {u"x", u"y"}));
-  check(trees->AddIndex(newIndex(u"ByName", fieldOf(trees, u"Name")).get()));
+  check(trees->AddIndex(sample::index(u"ByName", {u"Name"}).get()));
   for (int32_t size = 1; size <= 3; ++size) insert(trees, {{}, size, 1, u"x"});
   newFeatureDataset(site.workspace, u"Park", reference(kUtm32));
 }
@@ -156,13 +149,12 @@ const Change kSchemaChanges[] = {
     {"AddIndex", plant,
      [](const Site& site) {
        const auto trees = treesOf(site);
-       return Call{[=, index = newIndex(u"BySize", fieldOf(trees, u"Size"))] { return trees->AddIndex(index.get()); }};
+       return Call{[=, index = sample::index(u"BySize", {u"Size"})] { return trees->AddIndex(index.get()); }};
      }},
     {"DeleteIndex", plant,
      [](const Site& site) {
        const auto trees = treesOf(site);
-       return Call{
-           [=, index = newIndex(u"ByName", fieldOf(trees, u"Name"))] { return trees->DeleteIndex(index.get()); }};
+       return Call{[=, index = sample::index(u"ByName", {u"Name"})] { return trees->DeleteIndex(index.get()); }};
      }},
     {"AddDomain", plant,
      [](const Site& site) {

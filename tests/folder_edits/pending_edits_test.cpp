@@ -104,7 +104,6 @@ TEST(PendingEditsTest, NoClientCanChangeWhatTheyNeed) {
       Ref<IFeatureDataset> park;
       check(query<IWorkspaceOpen>(other)->OpenFeatureDataset(BString(u"Park"), park.out()));
       EXPECT_EQ(park->Delete(), error::LockRefused);
-      lastError();
       other = nullptr;
     }).join();
   }

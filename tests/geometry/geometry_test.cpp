@@ -277,7 +277,8 @@ TEST(GeometryTest, MeasuresArePlanarAndAccountForHoles) {
   }
 }
 
-// Such a ring lies in cells of the index of rings whose numbers are too large to be counted.
+// If the index of rings listed such a ring, the numbers of its cells would be so large that adding 1 does not change
+// them, and the loop over the cells would never end.
 TEST(GeometryTest, ARingWithoutAWidthHasNoArea) {
   const Points thin = {{10, 0}, {10, 1e-16}}, flat = {{0, 1e20}, {1, 1e20}};
   EXPECT_EQ(get(shape(vornGeometryPolygon, {square(0, 0, 10), thin, flat}), &IArea::get_Area), 100);

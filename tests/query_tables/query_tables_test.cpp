@@ -222,8 +222,11 @@ TEST_F(QueryTables, ADayIsTheSameInMemory) {
 
 TEST_F(QueryTables, WithoutAScratchWorkspaceTheRowsHaveNoIds) {
   const Folder folder;
-  const auto table =
-      (EnvironmentVariable("TMPDIR", folder.file("missing")), openTable({u"Lands", u"Name,Rank"}, u"", true));
+  Ref<ITable> table;
+  {
+    const EnvironmentVariable temporary("TMPDIR", folder.file("missing"));
+    table = openTable({u"Lands", u"Name,Rank"}, u"", true);
+  }
   EXPECT_EQ(rowsOf(search(table)), "North,7;South,9");
   EXPECT_EQ(fieldNamesOf(fieldsOf(table)), "Name,Rank");
   EXPECT_EQ(ask(*table, &ITable::get_HasOID), VARIANT_FALSE);

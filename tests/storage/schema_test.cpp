@@ -7,6 +7,7 @@
 #include "geometry/shapes.h"
 #include "platform/component.h"
 #include "platform/failure.h"
+#include "relationships/relations.h"
 #include "schema/samples.h"
 #include "storage/file_kinds.h"
 
@@ -247,17 +248,31 @@ TEST_P(StoredSchemaTest, IndexesRoundTrip) {
 }
 
 TEST_P(StoredSchemaTest, ATableThatAnotherToolDroppedStandsInNobodysWay) {
-  const Folder folder;
-  const auto workspace = newWorkspace(folder.file());
-  const auto speed = newField(u"Speed", vornFieldTypeInteger);
-  check(speed->putref_Domain(newRange(u"Speeds", 5, 130).get()));
-  newTable(workspace, u"Roads", newFields({speed}));
-  const auto lanes = newTable(workspace, u"Lanes", newFields({newField(u"ID", vornFieldTypeOID)}));
-  runAsOtherTool(folder.file(), "DROP TABLE Roads");
-  const auto domains = query<IWorkspaceDomains>(workspace);
-  EXPECT_EQ(domains->AlterDomain(newRange(u"Speeds", 5, 200).get()), S_OK) << lastError();
-  EXPECT_EQ(domains->DeleteDomain(BString(u"Speeds")), S_OK) << lastError();
-  EXPECT_EQ(query<IDataset>(lanes)->Rename(BString(u"Roads")), S_OK) << lastError();
+  enum { ChangeDomain, RenameTable, CreateTable, kChanges };
+  for (int change = 0; change < kChanges; ++change) {
+    SCOPED_TRACE(change);
+    const Folder folder;
+    const auto workspace = newWorkspace(folder.file());
+    const auto speed = newField(u"Speed", vornFieldTypeInteger);
+    check(speed->putref_Domain(newRange(u"Speeds", 5, 130).get()));
+    const auto roads = newTable(workspace, u"Roads", newFields({newField(u"ID", vornFieldTypeOID), speed}));
+    const auto lanes = newTable(
+        workspace, u"Lanes", newFields({newField(u"ID", vornFieldTypeOID), newField(u"Road", vornFieldTypeInteger)}));
+    newRelation(roads, lanes, {.name = u"RoadLanes", .originPrimaryKey = u"ID", .originForeignKey = u"Road"});
+    runAsOtherTool(folder.file(), "DROP TABLE Roads");
+    const auto domains = query<IWorkspaceDomains>(workspace);
+    switch (change) {
+      case ChangeDomain:
+        EXPECT_EQ(domains->AlterDomain(newRange(u"Speeds", 5, 200).get()), S_OK) << lastError();
+        EXPECT_EQ(domains->DeleteDomain(BString(u"Speeds")), S_OK) << lastError();
+        break;
+      case RenameTable:
+        EXPECT_EQ(query<IDataset>(lanes)->Rename(BString(u"Roads")), S_OK) << lastError();
+        break;
+      case CreateTable:  // its relationship class is gone too
+        newTable(workspace, u"RoadLanes", newFields({newField(u"ID", vornFieldTypeOID)}));
+    }
+  }
 }
 
 TEST_P(StoredSchemaTest, AnOpenTableListsItsCurrentIndexes) {
@@ -281,9 +296,7 @@ TEST_P(StoredSchemaTest, AnOpenTableListsItsCurrentIndexes) {
   EXPECT_EQ(count(), 0);
   check(transactions->AbortTransaction());
   EXPECT_EQ(count(), 1);
-  const auto byA = create<IIndexEdit>(CLSID_Index);
-  check(byA->put_Name(BString(u"ByA")));
-  EXPECT_EQ(table->DeleteIndex(byA.get()), S_OK) << lastError();
+  EXPECT_EQ(table->DeleteIndex(sample::index(u"ByA", {u"A"}).get()), S_OK) << lastError();
   EXPECT_EQ(count(), 0);
 }
 

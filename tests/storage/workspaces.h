@@ -148,9 +148,10 @@ inline Ref<IFields> newFields(std::initializer_list<Ref<IFieldEdit>> members) {
   return fields;
 }
 
-inline Ref<ITable> newTable(const Ref<IWorkspace>& workspace, const char16_t* name, const Ref<IFields>& fields) {
+inline Ref<ITable> newTable(const Ref<IWorkspace>& workspace, const char16_t* name, const Ref<IFields>& fields,
+                            const Ref<IUID>& rowClass = {}) {
   Ref<ITable> table;
-  EXPECT_EQ(query<IWorkspaceOpen>(workspace)->CreateTable(BString(name), fields.get(), nullptr, nullptr, nullptr,
+  EXPECT_EQ(query<IWorkspaceOpen>(workspace)->CreateTable(BString(name), fields.get(), rowClass.get(), nullptr, nullptr,
                                                           table.out()),
             S_OK)
       << lastError();

@@ -7,6 +7,7 @@
 #include <vorn/events.h>
 
 #include "core/schema/values.h"
+#include "framework/classes/uid_of.h"
 #include "platform/answer.h"
 #include "platform/component.h"
 #include "storage/file_kinds.h"
@@ -105,12 +106,7 @@ class SelfNamingRow final : public Implements<SelfNamingRow, IRowEvents, Extends
 TEST_P(WritesTest, InsertingRunsTheHooksOfAHostsRowClass) {
   static constexpr ClassRow kRows[] = {{u"SelfNamingRow", SelfNamingRow::about.clsid, classMaker<SelfNamingRow>}};
   const ObjectMap map(kRows);
-  const auto rowClass = create<IUID>(CLSID_UID);
-  ASSERT_EQ(query<IUIDGuid>(rowClass)->SetGuid(SelfNamingRow::about.clsid, 0), S_OK);
-  Ref<ITable> table;
-  ASSERT_EQ(query<IWorkspaceOpen>(workspace)->CreateTable(BString(u"SelfNamingRows"), fields().get(), rowClass.get(),
-                                                          nullptr, nullptr, table.out()),
-            S_OK);
+  const auto table = newTable(workspace, u"SelfNamingRows", fields(), uidOf(SelfNamingRow::about.clsid));
   EXPECT_EQ(textOf(valueOf(getRow(table, insert(table, {})), kName)), "found");
 }
 

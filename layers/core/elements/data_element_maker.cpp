@@ -16,6 +16,7 @@
 #include "core/elements/element_parts.h"
 #include "core/relationships/relationship_description.h"
 #include "core/schema/field_lookup.h"
+#include "framework/classes/uid_of.h"
 #include "framework/text/text.h"
 #include "platform/or_throw.h"
 
@@ -114,10 +115,8 @@ Ref<IDataElement> describeRelationshipClass(IDataset& dataset, std::u16string_vi
 // --- The parts of an element -----------------------------------------------------------------------
 
 Guid guidOfUid(const Ref<IUID>& uid) {
-  Guid id{};
-  int32_t subtype = 0;
-  if (const auto value = query<IUIDGuid>(uid)) check(value->GetGuid(&id, &subtype));
-  return id;
+  const auto value = query<IUIDGuid>(uid);
+  return value ? guidOf(value.get()) : Guid{};
 }
 
 // The memberships of a class in a topology and in a geometric network. Either may just have been deleted.

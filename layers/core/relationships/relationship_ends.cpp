@@ -78,7 +78,7 @@ bool isSameClass(IUnknown* first, IUnknown* second) {
 std::vector<Ref<IUnknown>> elementsOf(ISet& set) {
   std::vector<Ref<IUnknown>> elements;
   check(set.Reset());
-  for (Ref<IUnknown> element; fetched(set.Next(element.out()));) elements.push_back(std::move(element));
+  for (Ref<IUnknown> element; fetched(set.Next(element.out())) && element;) elements.push_back(std::move(element));
   check(set.Reset());
   return elements;
 }

@@ -11,18 +11,11 @@
 
 namespace vorn {
 
-// Throws for any other failure than such a refusal.
-inline bool supportsIndexes(HRESULT result) {
-  if (isUnsupported(result)) return false;
-  check(result);
-  return true;
-}
-
 // Returns none if the table does not report its indexes. Throws on a failure.
 inline std::vector<Ref<IIndex>> indexesOf(ITable& table) {
   std::vector<Ref<IIndex>> indexes;
   Ref<IIndexes> listed;
-  if (!supportsIndexes(table.get_Indexes(listed.out())) || !listed) return indexes;
+  if (!isSupported(table.get_Indexes(listed.out())) || !listed) return indexes;
   for (int32_t i = 0, count = ask(*listed, &IIndexes::get_IndexCount); i < count; ++i) {
     Ref<IIndex> index;
     check(listed->get_Index(i, index.out()));

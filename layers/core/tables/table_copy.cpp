@@ -164,7 +164,7 @@ void copyIndexes(ITable& source, ITable& target, const std::vector<CopiedField>&
   for (const auto& index : indexesOf(source)) {
     const bool isPresent = present.contains(ask(*index, &IIndex::get_Name).str());
     const Ref<IIndex> copy = isPresent ? nullptr : indexOfCopied(*index, *fields, copied);
-    if (copy && !supportsIndexes(target.AddIndex(copy.get()))) return;
+    if (copy && !isSupported(target.AddIndex(copy.get()))) return;
   }
 }
 

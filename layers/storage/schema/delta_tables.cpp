@@ -23,8 +23,8 @@ bool hasRecords(Connection& connection, std::u16string_view deltaTable) {
 bool isDeltaTable(const TableSchema& table) noexcept {
   const std::u16string_view name = table.name, suffix = kDeltaSuffix;
   const size_t count = table.fields.size();
-  const auto isField = [&](size_t field, std::u16string_view name, vornFieldType type) {
-    return table.fields[field].type == type && FoldCaseEqual()(table.fields[field].name, name);
+  const auto isField = [&](size_t field, std::u16string_view expected, vornFieldType type) {
+    return table.fields[field].type == type && FoldCaseEqual()(table.fields[field].name, expected);
   };
   if (name.size() <= suffix.size() || !FoldCaseEqual()(name.substr(name.size() - suffix.size()), suffix)) return false;
   return count > 3 && isField(count - 3, kDeltaIsNew, vornFieldTypeSmallInteger) &&

@@ -817,9 +817,9 @@ void createTable(Connection& connection, TableSchema table, FieldRules rules) {
   if (table.shape >= 0 && table.key < 0) columns += ", vorn$row INTEGER PRIMARY KEY";
 
   Connection::Change change(connection);
+  purgeDroppedTables(connection);  // one of them may have the name
   if (isNameTaken(connection, table.name)) throw Failure(error::TableExists, table.name);
   dropLeftDeltaTable(connection, table.name);
-  purgeDroppedTables(connection);
   connection.run(fmt::format("CREATE TABLE {} ({})", table.sqlName, columns));
   // The records of a delta table have the ids of other rows. With a sequence that is above them all, inserting one does
   // not write the sequence.

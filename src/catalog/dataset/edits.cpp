@@ -234,7 +234,8 @@ std::optional<std::u16string> CatalogEdits::pathOf(IWorkspace& workspace, ICatal
   return std::ranges::count(paths, present.view()) ? present.str() : paths.front();
 }
 
-// Calls `use` with both ends of each containment that has one of the items at this end. It may append to the list.
+// Calls `use` for each containment that has one of the items in the column `end`. `use` may append to `items`: the
+// containments of the new items follow.
 void CatalogEdits::forEachContainment(IWorkspace& workspace, const char16_t* end, const std::vector<Guid>& items,
                                       const std::function<void(const Guid& container, const Guid& content)>& use) {
   for (size_t next = 0; next < items.size();) {

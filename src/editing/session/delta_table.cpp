@@ -199,7 +199,7 @@ void DeltaTable::copyIndexes(ITable& created) {
     check(copy->put_Name(BString(toUtf16(fmt::format("Edits{}", number++)))));
     check(copy->put_IsAscending(ask(*index, &IIndex::get_IsAscending)));
     check(copy->putref_Fields(fields.get()));
-    if (!supportsIndexes(created.AddIndex(copy.get()))) return;
+    if (!isSupported(created.AddIndex(copy.get()))) return;
   }
 }
 

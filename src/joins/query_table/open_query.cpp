@@ -246,8 +246,7 @@ KeyField keyField(ITable& result, std::u16string_view name) {
 void updateName(OpenQuery& open, std::u16string_view primaryKey) {
   Ref<IName> name;
   const auto dataset = query<IDataset>(open.result);
-  const HRESULT named = dataset ? dataset->get_FullName(name.out()) : E_NOTIMPL;
-  if (!isUnsupported(named)) check(named);
+  if (!dataset || !isSupported(dataset->get_FullName(name.out()))) return;
   open.fullName = query<IQueryName2>(name);
   if (!open.fullName) return;
   check(open.fullName->put_CopyLocally(flag(open.isCopy)));

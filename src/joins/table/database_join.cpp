@@ -24,6 +24,7 @@
 #include "core/tables/searches.h"
 #include "core/tables/wrappers.h"
 #include "core/workspace/workspaces.h"
+#include "framework/classes/uid_of.h"
 #include "joins/join/field_names.h"
 #include "joins/join/join_keys.h"
 #include "joins/table/base_tables.h"
@@ -46,10 +47,8 @@ constexpr int32_t kDialectWithoutJoin = 2;
 constexpr int32_t kFirstReleaseWithJoin = 101005;
 
 Guid rowClassOf(ITable& table) {
-  Guid rowClass{};
-  int32_t subtype = 0;
-  if (const auto uid = query<IUIDGuid>(ask(table, &ITable::get_CLSID))) check(uid->GetGuid(&rowClass, &subtype));
-  return rowClass;
+  const auto uid = query<IUIDGuid>(ask(table, &ITable::get_CLSID));
+  return uid ? guidOf(uid.get()) : Guid{};
 }
 
 // Whether the workspace's SQL has JOIN ... ON.

@@ -147,9 +147,7 @@ bool hasParts(ITable* wholes) {
   const auto wholeClass = query<IObjectClass>(wholes);
   Ref<IEnumRelationshipClass> classes;
   if (!wholeClass) return false;
-  const HRESULT listed = wholeClass->get_RelationshipClasses(vornRelRoleOrigin, classes.out());
-  if (isUnsupported(listed)) return false;
-  check(listed);
+  if (!isSupported(wholeClass->get_RelationshipClasses(vornRelRoleOrigin, classes.out()))) return false;
   for (Ref<IRelationshipClass> each; classes && fetched(classes->Next(each.out())) && each;)
     if (ask(*each, &IRelationshipClass::get_IsComposite)) return true;
   return false;

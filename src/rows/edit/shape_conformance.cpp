@@ -2,25 +2,23 @@
 #include <vorn/collections.h>
 
 #include "core/errors.h"
+#include "core/relationships/relationship_ends.h"
 #include "rows/feature/feature.h"
 
 namespace vorn {
 namespace {
 
-// Calls `visit` for each member until it returns false. Leaves the set reset, also after a failure.
+// Calls `visit` for each member until it returns false.
 template <class Visit>
 HRESULT visitFeatureSteps(ISet* features, Visit&& visit) noexcept {
   if (!features) return E_POINTER;
-  RETURN_IF_FAILED(features->Reset());
-  const HRESULT result = attempt<IFeatureEditImpl>([&] {
-    for (Ref<IUnknown> member; fetched(features->Next(member.out())) && member;) {
+  return attempt<IFeatureEditImpl>([&] {
+    for (const Ref<IUnknown>& member : elementsOf(*features)) {
       const auto steps = query<IFeatureEditImpl>(member);
       if (!steps) throw Failure(error::FeatureNotFound);
       if (!visit(*steps)) break;
     }
   });
-  const HRESULT reset = features->Reset();
-  return failed(result) ? result : reset;
 }
 
 }  // namespace

@@ -37,10 +37,7 @@ Ref<ILine> displacementOf(IObject* changed) {
 bool RelatedObjects::isCompositeDestination(IRelationshipClass* relationshipClass) {
   if (!entry<Feature>().isFeature() || !record().owner() || !relationshipClass) return false;
   VARIANT_BOOL composite = VARIANT_FALSE;
-  const HRESULT known = relationshipClass->get_IsComposite(&composite);
-  if (isUnsupported(known)) return false;
-  check(known);
-  return composite &&
+  return isSupported(relationshipClass->get_IsComposite(&composite)) && composite &&
          isSameClass(ask(*relationshipClass, &IRelationshipClass::get_DestinationClass).get(), record().owner().get());
 }
 

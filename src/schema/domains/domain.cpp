@@ -1,5 +1,6 @@
 #include "schema/domains/domain.h"
 
+#include "core/relationships/relationship_ends.h"
 #include "core/workspace/workspaces.h"
 #include "platform/or_throw.h"
 
@@ -28,9 +29,7 @@ HRESULT DomainLock::acquire(IWorkspace* workspace, std::u16string_view domain) n
   Ref<ISet> classes;
   RETURN_IF_FAILED(MerivalUtil::GetObjectClassesUsingDomain(workspace, domain, classes));
   const HRESULT result = guard([&] {
-    Ref<IUnknown> each;
-    check(classes->Reset());
-    while (fetched(classes->Next(each.out()))) {
+    for (const Ref<IUnknown>& each : elementsOf(*classes)) {
       const auto lock = queryOrThrow<ISchemaLock>(each);
       locked_.push_back(lock);
       const HRESULT changed = lock->ChangeSchemaLock(vornExclusiveSchemaLock);

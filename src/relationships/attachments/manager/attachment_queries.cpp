@@ -133,7 +133,8 @@ std::vector<AttachmentKey> findAttachments(const AttachmentStorage& storage, ISt
   const bool hasGroups = !ask(parentGlobalIds, &IStringArray::get_Count) && takesSqliteClauses(owner);
   std::u16string isLater;  // the condition that leaves out the earlier groups
   int64_t parentCount = 0;
-  // The limit of the last searchParentsOfFew. That is tried again once twice as many parents had no attachments.
+  // The limit of the last call to searchParentsOfFew. The next call waits until at least twice as many parents have had
+  // no attachments.
   int32_t few = 0;
   for (int32_t size = std::clamp<int64_t>(count, 1, 1000); hasGroups; size = std::min(2 * size, 100'000)) {
     Ref<IRow> last;
