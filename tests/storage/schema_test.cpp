@@ -275,6 +275,22 @@ TEST_P(StoredSchemaTest, ATableThatAnotherToolDroppedStandsInNobodysWay) {
   }
 }
 
+TEST_P(StoredSchemaTest, ATableThatAnotherToolReplacedOrRenamedIsItsOwn) {
+  const Folder folder;
+  const auto workspace = newWorkspace(folder.file());
+  const auto trees = query<ITable>(newFeatureClass(
+      workspace, u"Trees", newFields({newField(u"ID", vornFieldTypeOID), newShapeField(u"Shape", vornGeometryPoint)})));
+  insert(trees, {{}, point(1, 2)});
+  newTable(workspace, u"Roads", newFields({newField(u"ID", vornFieldTypeOID)}));
+  runAsOtherTool(folder.file(),
+                 "ALTER TABLE Trees RENAME TO Woods;"
+                 "CREATE TABLE Copy AS SELECT * FROM Roads; DROP TABLE Roads; ALTER TABLE Copy RENAME TO Roads");
+  newTable(workspace, u"Notes", newFields({newField(u"ID", vornFieldTypeOID)}));
+  EXPECT_EQ(workspace->ExecuteSQL(BString(u"DELETE FROM Woods")), S_OK) << lastError();
+  // Its rows no longer have the numbers of their ObjectIDs.
+  EXPECT_EQ(ask(*openTable(workspace, u"Roads"), &ITable::get_HasOID), VARIANT_FALSE);
+}
+
 TEST_P(StoredSchemaTest, AnOpenTableListsItsCurrentIndexes) {
   const Folder folder;
   const auto workspace = newWorkspace(folder.file());

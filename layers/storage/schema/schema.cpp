@@ -78,23 +78,24 @@ std::string columnSql(const FieldSchema& field) {
   return fmt::format("{} {}", field.sqlName, known->column);
 }
 
-// Whether the table of a class exists. A table without AUTOINCREMENT that lacks a field of the class is not that table:
-// another program has dropped it, and created one of the same name. SQLite looks these names up in memory, but would
-// read its schema table from the file.
+// Whether the table of a class exists. A table without AUTOINCREMENT that lacks a field of the class, or whose
+// ObjectIDs are not its key, is not that table: another program has dropped it, and created one of the same name.
+// SQLite looks these names up in memory, but would read its schema table from the file.
 bool hasTable(Connection& connection, int64_t classId, const char* name) {
-  int isAutoIncremented = 0;
+  int isKey = 0, isAutoIncremented = 0;
   const auto has = [&](const char* column) {
     const int result = sqlite3_table_column_metadata(connection.get(), "main", name, column, nullptr, nullptr, nullptr,
-                                                     nullptr, &isAutoIncremented);
+                                                     &isKey, &isAutoIncremented);
     // What is dropped loses its metadata, so a lack of memory must not count as a dropped table.
     if (result != SQLITE_OK && result != SQLITE_ERROR) throw Failure(error::DatabaseError);
     return result == SQLITE_OK;
   };
   if (!has(kRowId)) return false;
   if (isAutoIncremented) return true;
-  Statement fields = connection.prepare("SELECT FieldName FROM vorn_FieldInfo WHERE ClassID = ?", classId);
+  Statement fields = connection.prepare("SELECT FieldName, Type FROM vorn_FieldInfo WHERE ClassID = ?", classId);
   while (fields.step())
-    if (!has(std::string(fields.characters(0)).c_str())) return false;
+    if (!has(std::string(fields.characters(0)).c_str()) || (fields.integer(1) == vornFieldTypeOID && !isKey))
+      return false;
   return true;
 }
 
@@ -191,7 +192,8 @@ vornFieldType foreignType(vornFieldType type) {
 
 void requireName(std::u16string_view name, HRESULT invalid, HRESULT keyword) {
   const NameFault fault = faultOfNewName(name);
-  if (fault != NameFault::None) throw Failure(fault == NameFault::Keyword ? keyword : invalid, std::u16string(name));
+  if (fault == NameFault::Keyword) throw Failure(keyword, std::u16string(name) + u": this is a word of SQL.");
+  if (fault != NameFault::None) throw Failure(invalid, std::u16string(name));
 }
 
 // The engine's own statements use these names beside those of the fields.
@@ -940,6 +942,17 @@ std::vector<DroppedTable> findDroppedTables(Connection& connection) {
   return tables;
 }
 
+// Another program may have renamed the table, and the triggers with it. They would fail without the spatial index.
+void dropTriggers(Connection& connection, int32_t classId) {
+  std::vector<std::u16string> names;
+  for (const char* kind : {"shapes", "area", "length", "global"}) {
+    Statement triggers = connection.prepare("SELECT name FROM sqlite_schema WHERE type = 'trigger' AND name GLOB ?",
+                                            fmt::format("{}{}_{}_*", kSystemPrefix, kind, classId));
+    while (triggers.step()) names.push_back(triggers.text(0));
+  }
+  for (const std::u16string& name : names) connection.run("DROP TRIGGER " + quotedName(name));
+}
+
 void purgeDroppedTables(Connection& connection) {
   Connection::SchemaMark& checked = connection.schemaWithAllTables();
   if (checked == connection.schemaMark()) return;
@@ -951,6 +964,7 @@ void purgeDroppedTables(Connection& connection) {
   Connection::Change change(connection);
   for (const auto& [id, name] : tables) {
     detachClass(connection, id);
+    dropTriggers(connection, id);
     connection.run("DROP TABLE IF EXISTS " + spatialIndexName(id));
     deleteRecordsOf(connection, name);
     connection.run("DELETE FROM vorn_FeatureClasses WHERE ObjectClassID = ?", id);
