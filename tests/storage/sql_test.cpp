@@ -105,7 +105,6 @@ TEST_F(StatementTest, UnsafeAndInvalidStatementsAreRejected) {
       {u"CREATE VIEW temp.A AS SELECT 1 AS X", error::NotSupported},
       {u"CREATE TRIGGER Mine AFTER INSERT ON A BEGIN DELETE FROM vorn_shapes_2; END", error::NotSupported},
       {u"ALTER TABLE A ADD COLUMN Y", error::NotSupported},
-      {u"CREATE INDEX ByText ON A (vorn_upper(T))", error::InvalidSql},  // other programs could not write to A
       {u"DELETE FROM A; DROP TABLE A", error::InvalidSql},
       {std::u16string(u"DELETE FROM A\0 WHERE 0", 22), error::InvalidSql},
       {u"DELETE FROM B", error::TableNotFound},

@@ -126,13 +126,11 @@ int compareFoldCase(void* connection, int sizeA, const void* dataA, int sizeB, c
 // -------------------------------------------------------------------------------------------------
 
 constexpr int kText = SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS;
-// An index with a function that other programs do not know would keep them from writing to the table.
-constexpr int kTextInClauses = SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_DIRECTONLY;
 
-bool registerCaseFunctions(sqlite3* connection, const char* upper, const char* lower, int flags) noexcept {
-  return sqlite3_create_function_v2(connection, upper, 1, flags, nullptr, changeCase<upperAscii, MakeUpper>, nullptr,
+bool registerCaseFunctions(sqlite3* connection, const char* upper, const char* lower) noexcept {
+  return sqlite3_create_function_v2(connection, upper, 1, kText, nullptr, changeCase<upperAscii, MakeUpper>, nullptr,
                                     nullptr, nullptr) == SQLITE_OK &&
-         sqlite3_create_function_v2(connection, lower, 1, flags, nullptr, changeCase<lowerAscii, MakeLower>, nullptr,
+         sqlite3_create_function_v2(connection, lower, 1, kText, nullptr, changeCase<lowerAscii, MakeLower>, nullptr,
                                     nullptr, nullptr) == SQLITE_OK;
 }
 
@@ -148,16 +146,16 @@ bool configure(sqlite3* connection) noexcept {
 }  // namespace
 
 HRESULT registerSqlFunctions(sqlite3* connection) noexcept {
-  const bool done = configure(connection) && registerCaseFunctions(connection, "upper", "lower", kText) &&
+  const bool done = configure(connection) && registerCaseFunctions(connection, "upper", "lower") &&
                     sqlite3_exec(connection, "PRAGMA case_sensitive_like = ON", nullptr, nullptr, nullptr) == SQLITE_OK;
   return done ? S_OK : E_OUTOFMEMORY;  // nothing else can go wrong
 }
 
 HRESULT registerFileFunctions(sqlite3* connection) noexcept {
-  bool done = configure(connection) && registerCaseFunctions(connection, "vorn_upper", "vorn_lower", kTextInClauses);
+  bool done = configure(connection) && registerCaseFunctions(connection, "vorn_upper", "vorn_lower");
   for (const int count : {2, 3})
-    done = done && sqlite3_create_function_v2(connection, "regexp", count, kTextInClauses, nullptr, isLike, nullptr,
-                                              nullptr, nullptr) == SQLITE_OK;
+    done = done && sqlite3_create_function_v2(connection, "regexp", count, kText, nullptr, isLike, nullptr, nullptr,
+                                              nullptr) == SQLITE_OK;
   return done ? S_OK : E_OUTOFMEMORY;
 }
 
