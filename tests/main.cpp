@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <csignal>
+#include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 
@@ -30,6 +32,14 @@ class NothingLeaks : public testing::EmptyTestEventListener {
   int32_t before_ = 0;
 };
 
+// A brief run prints the names of failed tests only, so a crash would not even say where it was.
+void reportCrash(int signal) {
+  if (const auto* test = testing::UnitTest::GetInstance()->current_test_info())
+    std::fprintf(stderr, "Crashed in %s.%s\n", test->test_suite_name(), test->name());
+  std::signal(signal, SIG_DFL);
+  std::raise(signal);
+}
+
 }  // namespace
 
 // GEOS leaks when it runs out of memory, which some tests simulate. The leak sanitizer calls this function.
@@ -38,6 +48,9 @@ extern "C" const char* __lsan_default_suppressions() { return "leak:libgeos"; }
 int main(int count, char** arguments) {
   testing::InitGoogleTest(&count, arguments);
   testing::UnitTest::GetInstance()->listeners().Append(new NothingLeaks);
+#ifndef __SANITIZE_ADDRESS__  // which reports a crash itself
+  for (const int signal : {SIGSEGV, SIGABRT, SIGFPE}) std::signal(signal, reportCrash);
+#endif
   // Keep the registry, the key for passwords next to it, logs and connection files apart from the user's own.
   const auto folder = std::filesystem::temp_directory_path() / ("vorn-suite-" + std::to_string(getpid()));
   setenv("VORN_REGISTRY", (folder / "registry.json").c_str(), 1);

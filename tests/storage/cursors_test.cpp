@@ -254,6 +254,20 @@ TEST_P(CursorTest, CursorsContinueAfterWrites) {
   }
 }
 
+// SQLite can read these fields from the index alone, in its order.
+TEST_P(CursorTest, ASearchOfIndexedFieldsContinuesAfterWrites) {
+  ASSERT_EQ(execute(u"CREATE INDEX ByName ON Squares (Name)"), S_OK);
+  const auto names = where(u"");
+  ASSERT_EQ(names->put_SubFields(BString(u"OBJECTID, Name")), S_OK);
+  const auto cursor = search(squares, names);
+  Oids found;
+  while (const auto row = next(cursor)) {
+    found.push_back(oidOf(row));
+    ASSERT_EQ(execute(u"UPDATE Squares SET Size = Size + 1"), S_OK);
+  }
+  EXPECT_EQ(found, (Oids{1, 2, 3, 4, 5, 6, 7, 8, 9, 10}));
+}
+
 TEST_P(CursorTest, CursorsContinueAfterARollback) {
   const auto transactions = query<ITransactions>(workspace);
   ASSERT_EQ(transactions->StartTransaction(), S_OK);

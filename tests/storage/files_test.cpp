@@ -506,8 +506,15 @@ TEST(FilesTest, AReadOnlyUserReadsCurrentRowsWhileOthersComeAndGo) {
 
 // Mounts a file system of the given size on the directory, visible only to this process.
 bool makeSmallDisk(const std::string& path, const char* size) {
-  return !unshare(geteuid() ? CLONE_NEWUSER | CLONE_NEWNS : CLONE_NEWNS) &&
-         !mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) && !mount("none", path.c_str(), "tmpfs", 0, size);
+  const uid_t user = geteuid();
+  const gid_t group = getegid();
+  if (unshare(user ? CLONE_NEWUSER | CLONE_NEWNS : CLONE_NEWNS)) return false;
+  if (user) {  // who could not create a file if the new namespace did not know them
+    writeFile("/proc/self/setgroups", "deny");
+    writeFile("/proc/self/uid_map", "0 " + std::to_string(user) + " 1");
+    writeFile("/proc/self/gid_map", "0 " + std::to_string(group) + " 1");
+  }
+  return !mount("none", "/", nullptr, MS_REC | MS_PRIVATE, nullptr) && !mount("none", path.c_str(), "tmpfs", 0, size);
 }
 
 TEST(FilesTest, AFullDiskLeavesTheFileUnchanged) {

@@ -88,6 +88,16 @@ TEST_P(WritesTest, EveryWriteFiresAnEventUnlessItIsSilent) {
   EXPECT_EQ(count(things), 3);
 }
 
+// The objects of the first deleted rows are kept, and those of the others are made again from their values.
+TEST_P(WritesTest, EachOfManyDeletedRowsFiresAnEvent) {
+  for (int i = 0; i < 20; ++i) insert(things, {{}, u"d"});
+  std::string names;
+  const RowListener listener(things,
+                             [&](char, IObject& object) { names += textOf(valueOf(Ref<IRow>(&object), kName)); });
+  EXPECT_EQ(things->DeleteSearchedRows(nullptr), S_OK) << lastError();
+  EXPECT_EQ(names, "abc" + std::string(20, 'd'));
+}
+
 // A host's own row class, whose OnNew hook sets the name.
 class SelfNamingRow final : public Implements<SelfNamingRow, IRowEvents, Extends<Aggregating>> {
  public:
