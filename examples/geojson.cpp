@@ -185,7 +185,8 @@ static Ref<IFeatureClass> createClass(const Ref<IWorkspace>& workspace, const Co
   check(fields->AddField(town::newField(u"OBJECTID", vornFieldTypeOID).get()));
   const auto shape = town::newShapeField(contents.shapeType, kWgs84);
   check(shape->put_Name(BString(u"Geometry")));  // with "Shape", the library would compute a property Shape_Area itself
-  check(fields->AddField(shape.get()));
+  // A string stands in for the shape field, which the checker would call "Shape" in a folder workspace.
+  check(fields->AddField(town::newField(u"Geometry", vornFieldTypeString).get()));
   for (const auto& [name, type] : contents.properties) {
     const auto field = town::newField(name.c_str(), type);
     check(field->put_Length(0));  // a string of any length
@@ -198,6 +199,7 @@ static Ref<IFeatureClass> createClass(const Ref<IWorkspace>& workspace, const Co
   Ref<IFields> accepted;
   check(checker->putref_ValidateWorkspace(workspace.get()));
   check(checker->Validate(as<IFields>(fields).get(), errors.out(), accepted.out()));
+  check(as<IFieldsEdit>(accepted)->putref_Field(1, shape.get()));
   Ref<IFeatureClass> created;
   check(as<IWorkspaceOpen>(workspace)->CreateFeatureClass(BString(u"Features"), accepted.get(), nullptr, nullptr,
                                                           kSimpleFeatureType, BString(u"Geometry"), nullptr,
@@ -208,7 +210,7 @@ static Ref<IFeatureClass> createClass(const Ref<IWorkspace>& workspace, const Co
 static Ref<IFeatureClass> import(const std::string& path, const Ref<IWorkspace>& workspace) {
   Contents contents;
   readFeatures(path, [&](const auto& feature) { contents.add(feature); });
-  host::expect(contents.count > 0, "The file has no list of features.");
+  host::expect(contents.count > 0, "The file has no features.");
   const auto features = createClass(workspace, contents);
 
   Ref<IFeatureCursor> cursor;

@@ -93,6 +93,7 @@ vorn::Variant valueOf(const vorn::Ref<R>& row, const char16_t* field) {
 // Formats a value for display. A date is shown without its time.
 inline std::string textOf(const vorn::VARIANT& value) {
   if (value.vt == vorn::VT_NULL) return "-";
+  if (value.vt == vorn::VT_UNKNOWN || value.vt & vorn::VT_ARRAY) return "(object)";
   if (value.vt == vorn::VT_DATE && value.date >= 0 && value.date < 1) {  // a time of day
     const int minutes = static_cast<int>(value.date * 24 * 60 + 0.001);
     char text[8];

@@ -44,6 +44,7 @@ struct IEnumFieldErrorImpl : IUnknown {
 struct IFieldChecker : IUnknown {
   static constexpr Guid iid{"7370629B-3E8F-11D2-AAE0-00C04FA33C20"};
   // Leaves `fields` unchanged and returns a copy with corrected names. `errors` is null if all names are valid.
+  // For a folder workspace, the shape field is renamed to Shape.
   virtual HRESULT Validate(IFields* fields, IEnumFieldError** errors, IFields** fixedFields) noexcept = 0;
   virtual HRESULT ValidateTableName(BSTR name, BSTR* fixedName, uint32_t* errors) noexcept = 0;
   // Validates only the field at `index`. The error always reports index 0.

@@ -23,6 +23,8 @@
 //   with error::FieldNotFound.
 // - In memory, a filter can order rows only by fields of the source. Other orders, DISTINCT and GROUP BY fail with
 //   error::NotSupported. CLSID_TableSort (table_sort.h) sorts by any field, if the joined table has ObjectIDs.
+//   If it has none, and both tables are in one workspace, IWorkspaceQueryTable::OpenQueryTable (query_definitions.h)
+//   can order the rows, also in an area if the query selects the shape field.
 //
 // A joined table follows changes of the fields and names of its tables. Until the joined table is opened anew, fields
 // that one of them gains come last, and the others keep their order and the numbers of repeated names. It also shows

@@ -39,7 +39,8 @@ struct IRowBuffer : IUnknown {
   // object is shared with the row, not copied. A bad index fails with error::FieldNotFound. For the shape field it acts
   // as IFeature::get_Shape.
   virtual HRESULT get_Value(int32_t index, VARIANT* value) noexcept = 0;
-  // Sets a value in memory, converted to the field's type (error::ValueTypeMismatch, or E_INVALIDARG). Also fails with
+  // Sets a value in memory, converted to the field's type (error::ValueTypeMismatch, E_INVALIDARG, or error::FieldError
+  // for a string that is no GUID). Integer fields round, and halves to the even number. Also fails with
   // error::FieldNotNullable, error::FieldNotEditable (as for the ObjectID), or error::IndexOutOfRange if the index
   // is bad or the field was not fetched. It checks neither the field's domain nor the length of a string. For the
   // shape field it acts as IFeature::putref_Shape. VT_EMPTY, which get_Value returns for a missing value, is stored as

@@ -128,7 +128,7 @@ struct IClass : IUnknown {
   // error::FieldError for the ObjectID, shape or subtype field.
   virtual HRESULT DeleteField(IField* field) noexcept = 0;
   // Creates an index. Its fields are matched by name (error::FieldNotFound). The shape field is indexed
-  // automatically and returns error::NotSupported.
+  // automatically and returns error::NotSupported. If the name is taken, returns error::InvalidSql.
   virtual HRESULT AddIndex(IIndex* index) noexcept = 0;
   // Deletes the index of that name; E_INVALIDARG if there is none, error::NotSupported for the spatial index.
   virtual HRESULT DeleteIndex(IIndex* index) noexcept = 0;

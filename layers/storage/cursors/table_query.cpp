@@ -121,7 +121,7 @@ SqlClause postfixClause(std::u16string_view text) {
   SqlTokenizer tokenizer(text);
   if (const SqlToken first = SqlTokenizer(text).next();
       !first.isWord(u"ORDER") && !first.isWord(u"GROUP") && !first.isWord(u"LIMIT"))
-    throw Failure(error::InvalidSql, std::u16string(text));
+    throw Failure(error::InvalidSql, u"It must begin with ORDER, GROUP or LIMIT: " + std::u16string(text));
   int depth = 0;
   for (SqlToken token = tokenizer.next(); token.kind != SqlToken::End; token = tokenizer.next()) {
     depth += token.text == u"(" ? 1 : token.text == u")" ? -1 : 0;
