@@ -23,7 +23,7 @@ std::u16string rowText(std::u16string_view className, std::optional<int64_t> oid
 
 // Whether a host's object, such as the table of a back end, does not support what was asked.
 constexpr bool isUnsupported(HRESULT result) noexcept { return result == E_NOTIMPL || result == error::NotSupported; }
-// The same the other way round. Throws on any other failure.
+// Returns false for such a result, and throws on any other failure.
 inline bool isSupported(HRESULT result) {
   if (isUnsupported(result)) return false;
   check(result);

@@ -16,8 +16,7 @@ struct SchemaClass {
   const char* name;
   Guid clsid;
   int forms = None;
-  int32_t since = 1;          // the first document version whose streams hold it
-  int32_t completeSince = 1;  // the first version whose streams hold all of its members
+  int32_t since = 1;  // the first document version whose streams hold it
 };
 void PrintTo(const SchemaClass& each, std::ostream* out) { *out << each.name; }
 
@@ -63,7 +62,7 @@ void expectEqual(const Ref<IUnknown>& object, const Ref<IUnknown>& copy) {
 }
 
 TEST_P(PersistedFormsTest, ReadBackEqualInEveryVersion) {
-  const auto& [name, clsid, forms, since, completeSince] = GetParam();
+  const auto& [name, clsid, forms, since] = GetParam();
   const auto object = sampleOf(clsid);
   ASSERT_TRUE(object);
   EXPECT_EQ(query<IPersistStream>(object) != nullptr, (forms & Stream) != 0);
@@ -75,8 +74,6 @@ TEST_P(PersistedFormsTest, ReadBackEqualInEveryVersion) {
       const auto copy = throughStream(object.get(), version);
       if (version < since)
         EXPECT_FALSE(copy);
-      else if (version < completeSince)
-        EXPECT_TRUE(copy);
       else
         expectEqual(object, copy);
     }

@@ -509,7 +509,7 @@ bool makeSmallDisk(const std::string& path, const char* size) {
   const uid_t user = geteuid();
   const gid_t group = getegid();
   if (unshare(user ? CLONE_NEWUSER | CLONE_NEWNS : CLONE_NEWNS)) return false;
-  if (user) {  // who could not create a file if the new namespace did not know them
+  if (user) {  // without a mapping, the user could not create files in the new namespace
     writeFile("/proc/self/setgroups", "deny");
     writeFile("/proc/self/uid_map", "0 " + std::to_string(user) + " 1");
     writeFile("/proc/self/gid_map", "0 " + std::to_string(group) + " 1");

@@ -41,6 +41,16 @@ TEST(WorkspaceSqlTest, NamesAreQualifiedAndParsed) {
   EXPECT_EQ(syntax->GetFunctionName(999, name.out()), S_FALSE);
 }
 
+TEST(WorkspaceSqlTest, AFileWhoseSchemaUsesRegexpOpens) {
+  const Folder folder;
+  newWorkspace(folder.file());
+  // Without the function, SQLite loads such a table but does not create it.
+  runAsOtherTool(folder.file(),
+                 "CREATE TABLE Codes (Code); PRAGMA writable_schema = ON; UPDATE sqlite_schema SET sql = "
+                 "'CREATE TABLE Codes (Code CHECK (Code REGEXP ''^Q''))' WHERE name = 'Codes'");
+  EXPECT_TRUE(openTable(openWorkspace(folder.file()), u"Codes"));
+}
+
 class StatementTest : public testing::Test {
  protected:
   StatementTest() {

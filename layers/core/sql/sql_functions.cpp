@@ -125,6 +125,7 @@ int compareFoldCase(void* connection, int sizeA, const void* dataA, int sizeB, c
 
 // -------------------------------------------------------------------------------------------------
 
+// Not SQLITE_DIRECTONLY: a file whose schema uses REGEXP, such as in a CHECK, could not be opened.
 constexpr int kText = SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS;
 
 bool registerCaseFunctions(sqlite3* connection, const char* upper, const char* lower) noexcept {
