@@ -41,7 +41,7 @@ int main() {
   for (Ref<IUnknown> each; fetched(related->Next(each.out()));)
     std::printf("Tree 1 was found %s\n", textOf(valueOf(as<IRow>(each), u"Result")).c_str());
 
-  // Attachments need their storage once for each class.
+  // Attachments need their storage once for each class. Later, open it with OpenAttachmentStorage.
   const auto manager = make<IAttachmentManager>(CLSID_AttachmentManager);
   check(as<IAttachmentStorageAdmin>(manager)->CreateAttachmentStorage(trees.get()));
   const auto bytes = make<IByteBufferStream>(CLSID_MemoryStream);

@@ -33,6 +33,9 @@ struct Neighbour {
 
 // Returns the features of a point class that are nearest to a place. The window grows until it holds enough of them, so
 // that only these are read, however large the class is.
+//
+// Both must be in metres. For a class with longitudes and latitudes, such as that of geojson.cpp, call
+// putref_OutputSpatialReference of the filter with a system in metres, and give the place in that system.
 static std::vector<Neighbour> nearest(const Ref<ITable>& points, WKSPoint place, size_t wanted) {
   constexpr double kFarthest = 1e8;  // in metres
   std::vector<Neighbour> found;

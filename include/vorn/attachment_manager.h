@@ -14,7 +14,7 @@ namespace vorn {
 struct IAttachmentInfoArray;
 struct IField;
 struct IFIDSet;
-struct ILongLongArray;
+struct ILongLongArray;  // CLSID_LongLongArray (long_long_array.h)
 struct IRelationshipClass;
 struct ISelectionSet;
 struct IStringArray;

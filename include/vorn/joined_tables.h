@@ -21,10 +21,11 @@
 // - A where clause with a subquery works only in the query; in memory it fails with error::InvalidSql.
 // - A where clause that names a field which the joined table leaves out works only in the query. In memory it fails
 //   with error::FieldNotFound.
-// - In memory, a filter can order rows only by fields of the source. Other orders, DISTINCT and GROUP BY fail with
-//   error::NotSupported. CLSID_TableSort (table_sort.h) sorts by any field, if the joined table has ObjectIDs.
-//   If it has none, and both tables are in one workspace, IWorkspaceQueryTable::OpenQueryTable (query_definitions.h)
-//   can order the rows, also in an area if the query selects the shape field.
+// - In memory, a filter can order rows only by fields of the source. Other orders, LIMIT, DISTINCT and GROUP BY fail
+//   with error::NotSupported; IQueryFilterDefinition3::SetOffsetAndLimit works. CLSID_TableSort (table_sort.h) sorts by
+//   any field, if the joined table has ObjectIDs. If it has none, and both tables are in one workspace,
+//   IWorkspaceQueryTable::OpenQueryTable (query_definitions.h) can order the rows, also in an area if the query selects
+//   the shape field.
 //
 // A joined table follows changes of the fields and names of its tables. Until the joined table is opened anew, fields
 // that one of them gains come last, and the others keep their order and the numbers of repeated names. It also shows

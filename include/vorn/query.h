@@ -37,6 +37,7 @@ struct IQueryFilter : IUnknown {
   // matches every row. Comments and semicolons are rejected.
   // - String comparisons are case-sensitive, and so is LIKE. To ignore case, write UPPER(Name) LIKE 'OAK%'.
   // - Stored dates include the time, so equality needs it too: Planted = '1970-01-01 00:00:00'.
+  // - Dates are compared as text, so one in another form, such as '01.02.2024', finds the wrong rows without an error.
   // - Times need their seconds. A fraction of a second must not end with a zero: 07:08:09.000 is later than 07:08:09,
   //   and 07:08:09.250 is later than 07:08:09.25, because times are compared as text.
   // - GUIDs need their braces.

@@ -245,7 +245,7 @@ TEST_F(SharedTest, ASecondWriterTimesOut) {
     for (const auto& write : writes) {
       waitedMilliseconds = 0;
       EXPECT_EQ(write(), error::LockRefused);
-      EXPECT_EQ(lastError(), "Cannot acquire a lock. [Another process is writing to the workspace.]");
+      EXPECT_EQ(lastError(), "Cannot acquire a lock. [Another connection is writing to the workspace.]");
       EXPECT_EQ(waitedMilliseconds, 5000);
     }
     return count(table);

@@ -31,7 +31,7 @@ struct ErrorMapping {
   bool withDetail = false;
 };
 constexpr ErrorMapping kErrorMappings[] = {
-    {SQLITE_BUSY, error::LockRefused, "Another process is writing to the workspace."},
+    {SQLITE_BUSY, error::LockRefused, "Another connection is writing to the workspace."},
     {SQLITE_LOCKED, error::LockRefused, "The table is in use."},
     {SQLITE_FULL, error::DatabaseError, "The disk is full. The change was undone."},
     {SQLITE_READONLY, error::ReadOnly, "The workspace can only be read."},

@@ -65,7 +65,8 @@ class SearchPlanner {
   }
   int32_t requireOrigin(std::u16string_view name) const {
     const int32_t field = findJoinedField(join_, name);
-    if (field < 0) throw Failure(error::FieldNotFound, std::u16string(name));
+    if (field < 0)
+      throw Failure(error::FieldNotFound, std::u16string(name) + u": no field, or several, have this name.");
     return join_.fields->map[field];
   }
 
@@ -133,7 +134,8 @@ class SearchPlanner {
     check(ordered->put_PostfixClause(BString(withNamesOf(*join_.source, 0, postfix.view()))));
   }
   [[noreturn]] static void refuseClause(const BString& clause) {
-    throw Failure(error::NotSupported, u"A join in memory cannot apply this clause: " + clause.str());
+    throw Failure(error::NotSupported,
+                  u"A join in memory cannot apply this clause (see joined_tables.h): " + clause.str());
   }
 
   void readWhereClause() {
