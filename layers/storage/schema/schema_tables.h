@@ -32,10 +32,10 @@ inline constexpr char kUnpublishedTable[] = "vorn_Unpublished";
 // Files of earlier formats are refused.
 inline constexpr int kFirstFormat = 3;
 // SQL that brings a file of the format kFirstFormat to the next one, and so on. Opening a file runs the steps that it
-// lacks. If a change of the system tables must reach existing files, append a step here. It runs in both kinds of
-// files, so it may only use tables that newer ones have too. If it fails, no existing file can be opened: test it with
-// a file of each kind that the last release has written.
-inline constexpr std::array<const char*, 0> kUpgradeSteps{};
+// lacks; new files run none. If a change of the system tables must reach existing files, append a step here. It runs in
+// both kinds of files, so it may only use tables that newer ones have too. If it fails, no existing file can be opened.
+// After any step, even an empty one, users without write access cannot open a file until somebody who may write it has.
+inline constexpr std::array<std::string_view, 0> kUpgradeSteps{};
 inline constexpr int kFormatVersion = kFirstFormat + kUpgradeSteps.size();
 
 enum class FileKind : uint8_t { Older, Newer };

@@ -248,7 +248,7 @@ void upgradeFormat(const Database& database, const std::string& path) {
   run("BEGIN IMMEDIATE");
   const int current = format();
   requireKnownFormat(current, path);
-  for (const char* step : std::span(kUpgradeSteps).subspan(current - kFirstFormat)) run(step);
+  for (const std::string_view step : std::span(kUpgradeSteps).subspan(current - kFirstFormat)) run(std::string(step));
   run(fmt::format("PRAGMA user_version = {}; COMMIT", kFormatVersion));
 }
 
