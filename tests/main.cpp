@@ -32,6 +32,7 @@ class NothingLeaks : public testing::EmptyTestEventListener {
   int32_t before_ = 0;
 };
 
+#ifndef __SANITIZE_ADDRESS__  // which reports a crash itself
 // A brief run prints the names of failed tests only, so a crash would not even say where it was.
 void reportCrash(int signal) {
   if (const auto* test = testing::UnitTest::GetInstance()->current_test_info())
@@ -39,6 +40,7 @@ void reportCrash(int signal) {
   std::signal(signal, SIG_DFL);
   std::raise(signal);
 }
+#endif
 
 }  // namespace
 
@@ -48,7 +50,7 @@ extern "C" const char* __lsan_default_suppressions() { return "leak:libgeos"; }
 int main(int count, char** arguments) {
   testing::InitGoogleTest(&count, arguments);
   testing::UnitTest::GetInstance()->listeners().Append(new NothingLeaks);
-#ifndef __SANITIZE_ADDRESS__  // which reports a crash itself
+#ifndef __SANITIZE_ADDRESS__
   for (const int signal : {SIGSEGV, SIGABRT, SIGFPE}) std::signal(signal, reportCrash);
 #endif
   // Keep the registry, the key for passwords next to it, logs and connection files apart from the user's own.
