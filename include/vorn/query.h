@@ -36,6 +36,7 @@ struct IQueryFilter : IUnknown {
   // A SQL condition without the word WHERE, such as Species = 'QURO' AND Planted < '1970-01-01'. An empty clause
   // matches every row. Comments and semicolons are rejected.
   // - String comparisons are case-sensitive, and so is LIKE. To ignore case, write UPPER(Name) LIKE 'OAK%'.
+  //   This reads every row, even if the field has an index.
   // - Stored dates include the time, so equality needs it too: Planted = '1970-01-01 00:00:00'.
   // - Dates are compared as text, so one in another form, such as '01.02.2024', finds the wrong rows without an error.
   // - Times need their seconds. A fraction of a second must not end with a zero: 07:08:09.000 is later than 07:08:09,
