@@ -137,7 +137,7 @@ static Ref<IGeometry> shapeIn(const Ref<IJSONObject>& feature) {
   } else {
     Ref<IJSONArray> parts;
     check(json->PutNewArray(BString(u"coordinates"), parts.out()));
-    if (type.coordinates == ShapeType::OnePart) check(parts->AddVariant(&given));
+    if (type.coordinates == ShapeType::OnePart && !elementsOf(given).empty()) check(parts->AddVariant(&given));
     if (type.coordinates == ShapeType::ListsOfRings)
       for (const Variant& rings : elementsOf(given))
         for (const Variant& ring : elementsOf(rings)) check(parts->AddVariant(&ring));
@@ -184,9 +184,11 @@ static Ref<IFeatureClass> createClass(const Ref<IWorkspace>& workspace, const Co
   const auto fields = make<IFieldsEdit>(CLSID_Fields);
   check(fields->AddField(town::newField(u"OBJECTID", vornFieldTypeOID).get()));
   const auto shape = town::newShapeField(contents.shapeType, kWgs84);
-  check(shape->put_Name(BString(u"Geometry")));  // with "Shape", the library would compute a property Shape_Area itself
-  // A string stands in for the shape field, which the checker would call "Shape" in a folder workspace.
-  check(fields->AddField(town::newField(u"Geometry", vornFieldTypeString).get()));
+  check(shape->put_Name(BString(u"Geometry")));
+  // These names are taken until the checker has chosen those of the properties: the library would compute the values of
+  // the last two, and in a folder workspace the checker would rename a shape field.
+  for (const char16_t* taken : {u"Geometry", u"Geometry_Area", u"Geometry_Length"})
+    check(fields->AddField(town::newField(taken, vornFieldTypeString).get()));
   for (const auto& [name, type] : contents.properties) {
     const auto field = town::newField(name.c_str(), type);
     check(field->put_Length(0));  // a string of any length
@@ -199,7 +201,13 @@ static Ref<IFeatureClass> createClass(const Ref<IWorkspace>& workspace, const Co
   Ref<IFields> accepted;
   check(checker->putref_ValidateWorkspace(workspace.get()));
   check(checker->Validate(as<IFields>(fields).get(), errors.out(), accepted.out()));
-  check(as<IFieldsEdit>(accepted)->putref_Field(1, shape.get()));
+  const auto corrected = as<IFieldsEdit>(accepted);
+  check(corrected->putref_Field(1, shape.get()));
+  for (int measure = 0; measure < 2; ++measure) {
+    Ref<IField> taken;
+    check(corrected->get_Field(2, taken.out()));
+    check(corrected->DeleteField(taken.get()));
+  }
   Ref<IFeatureClass> created;
   check(as<IWorkspaceOpen>(workspace)->CreateFeatureClass(BString(u"Features"), accepted.get(), nullptr, nullptr,
                                                           kSimpleFeatureType, BString(u"Geometry"), nullptr,
@@ -238,6 +246,24 @@ static Ref<IFeatureClass> import(const std::string& path, const Ref<IWorkspace>&
 
 // --- Writing -------------------------------------------------------------------------------------
 
+// Adds a ring in the direction that GeoJSON requires: outer rings run counterclockwise, and holes clockwise.
+static void addRing(const Ref<IGeometry>& area, const Variant& ring, bool isHole, const Ref<IJSONArray>& group) {
+  int32_t count = 0;
+  check(as<IPointCollection>(area)->get_PointCount(&count));
+  std::vector<WKSPoint> points(count);
+  check(as<IPointCollection>(area)->QueryWKSPoints(0, count, points.data()));
+  double clockwise = 0;  // twice the area; negative if the ring runs counterclockwise
+  for (int32_t i = 0; i < count; ++i) {
+    const WKSPoint &from = points[i], &to = points[(i + 1) % count];
+    clockwise += (to.X - from.X) * (to.Y + from.Y - 2 * points[0].Y);
+  }
+  std::vector<Variant> vertices = elementsOf(ring);
+  if ((clockwise > 0) != isHole) std::reverse(vertices.begin(), vertices.end());
+  Ref<IJSONArray> target;
+  check(group->AddNewArray(target.out()));
+  for (const Variant& vertex : vertices) check(target->AddVariant(&vertex));
+}
+
 // A polygon of the library is a list of rings in any order, and those within an odd number of others are holes. Writes
 // each outer ring together with its holes. `rings` has the rings as JSON.
 static void groupRings(const Ref<IGeometry>& polygon, const std::vector<Variant>& rings,
@@ -261,11 +287,11 @@ static void groupRings(const Ref<IGeometry>& polygon, const std::vector<Variant>
     if (around[outer].size() % 2) continue;
     Ref<IJSONArray> group;
     check(target->AddNewArray(group.out()));
-    check(group->AddVariant(&rings[outer]));
+    addRing(areas[outer], rings[outer], false, group);
     for (int32_t i = 0; i < count; ++i) {
       const bool isHole = around[i].size() == around[outer].size() + 1 &&
                           std::find(around[i].begin(), around[i].end(), outer) != around[i].end();
-      if (isHole) check(group->AddVariant(&rings[i]));
+      if (isHole) addRing(areas[i], rings[i], true, group);
     }
   }
 }
@@ -310,11 +336,14 @@ static void write(const Ref<IFeatureClass>& features, const std::string& path) {
     check(feature->get_Shape(shape.out()));
     check(json->PutString(BString(u"type"), BString(u"Feature")));
     writeShape(shape, json);
-    for (int32_t i = kFirstProperty; i < fieldCount; ++i) {
+    for (int32_t i = 0; i < fieldCount; ++i) {
       Ref<IField> field;
+      vornFieldType type{};
       BString name;
       Variant value;
       check(fields->get_Field(i, field.out()));
+      check(field->get_Type(&type));
+      if (type == vornFieldTypeOID || type == vornFieldTypeGeometry || type == vornFieldTypeBlob) continue;
       check(field->get_AliasName(name.out()));
       check(feature->get_Value(i, value.out()));
       check(properties->PutVariant(name, &value));
