@@ -9,6 +9,12 @@
 namespace vorn::stored {
 namespace {
 
+// A coded value domain, as the first format stores it.
+const std::string kDomain =
+    "INSERT INTO vorn_Domains (DomainName, Definition) VALUES ('D', "
+    "X'1A6C4CF8FF47D21199330000F80372B40000000001000100FFFFFFFF030000000300000001000000"
+    "44000000000000000000010000000200000002000000');";
+
 // Each script makes an empty file of the first format, as the command .dump of sqlite3 describes it.
 TEST(FormatsTest, FilesOfTheFirstFormatAreUpgraded) {
   for (const bool hasCatalog : {false, true}) {
@@ -16,9 +22,11 @@ TEST(FormatsTest, FilesOfTheFirstFormatAreUpgraded) {
     const Folder folder;
     const std::string script = hasCatalog ? "with_catalog.sql" : "without_catalog.sql", fresh = folder.file("new.db");
     runAsOtherTool(folder.file(), "PRAGMA journal_mode = WAL; PRAGMA application_id = 1450144366;" +
-                                      fileContent(SOURCE_DIRECTORY "/tests/storage/format_3/" + script) +
+                                      fileContent(SOURCE_DIRECTORY "/tests/storage/format_3/" + script) + kDomain +
                                       "PRAGMA user_version = 3");
     const auto workspace = openWorkspace(folder.file());
+    Ref<IDomain> domain;
+    EXPECT_EQ(query<IWorkspaceDomains>(workspace)->get_DomainByName(BString(u"D"), domain.out()), S_OK) << lastError();
     newWorkspace(fresh, CLSID_LocalWorkspaceFactory, hasCatalog ? nullptr : withoutCatalog());
     const std::string columns =
         "SELECT tables.name, columns.name FROM sqlite_schema AS tables, pragma_table_info(tables.name) AS columns "
