@@ -255,7 +255,7 @@ static void addRing(const Ref<IGeometry>& area, const Variant& ring, bool isHole
   double clockwise = 0;  // twice the area; negative if the ring runs counterclockwise
   for (int32_t i = 0; i < count; ++i) {
     const WKSPoint &from = points[i], &to = points[(i + 1) % count];
-    clockwise += (to.X - from.X) * (to.Y + from.Y - 2 * points[0].Y);
+    clockwise += (to.X - from.X) * (to.Y + from.Y);
   }
   std::vector<Variant> vertices = elementsOf(ring);
   if ((clockwise > 0) != isHole) std::reverse(vertices.begin(), vertices.end());

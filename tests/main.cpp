@@ -32,15 +32,13 @@ class NothingLeaks : public testing::EmptyTestEventListener {
   int32_t before_ = 0;
 };
 
-#ifndef __SANITIZE_ADDRESS__  // which reports a crash itself
 // A brief run prints the names of failed tests only, so a crash would not even say where it was.
-void reportCrash(int signal) {
+[[maybe_unused]] void reportCrash(int signal) {
   if (const auto* test = testing::UnitTest::GetInstance()->current_test_info())
     std::fprintf(stderr, "Crashed in %s.%s\n", test->test_suite_name(), test->name());
   std::signal(signal, SIG_DFL);
   std::raise(signal);
 }
-#endif
 
 }  // namespace
 
@@ -50,8 +48,8 @@ extern "C" const char* __lsan_default_suppressions() { return "leak:libgeos"; }
 int main(int count, char** arguments) {
   testing::InitGoogleTest(&count, arguments);
   testing::UnitTest::GetInstance()->listeners().Append(new NothingLeaks);
-#ifndef __SANITIZE_ADDRESS__
-  for (const int signal : {SIGSEGV, SIGABRT, SIGFPE}) std::signal(signal, reportCrash);
+#ifndef __SANITIZE_ADDRESS__  // which reports a crash itself
+  for (const int signal : {SIGSEGV, SIGBUS, SIGABRT, SIGFPE}) std::signal(signal, reportCrash);
 #endif
   // Keep the registry, the key for passwords next to it, logs and connection files apart from the user's own.
   const auto folder = std::filesystem::temp_directory_path() / ("vorn-suite-" + std::to_string(getpid()));

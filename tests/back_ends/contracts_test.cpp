@@ -4,7 +4,6 @@
 #include <vorn/atomic_changes.h>
 #include <vorn/cursors.h>
 #include <vorn/data_statistics.h>
-#include <vorn/dataset_names.h>
 #include <vorn/record_sets.h>
 #include <vorn/selections.h>
 #include <vorn/statistics.h>

@@ -353,7 +353,8 @@ TEST(PendingEditsTest, APageKeepsItsRowsWhateverHappensWhileItIsRead) {
       }
 }
 
-// After many edited rows that do not match any more, the search starts anew without them.
+// After many edited rows that do not match any more, the search starts anew without them. The rows of the undone
+// operation match all the time in the first case, and only after the undo in the second.
 TEST(PendingEditsTest, APageBehindManyUnmatchedRowsHasThoseOfAnUndoneOperation) {
   for (const auto& [height, readBefore] : {std::pair{150, 0}, std::pair{999, 1}}) {
     SCOPED_TRACE(height);

@@ -5,7 +5,6 @@
 #include <utility>
 
 #include <vorn/errors.h>
-#include <vorn/id_sets.h>
 #include <vorn/undescribed_tables.h>
 
 #include "bulk_load/loading.h"

@@ -27,10 +27,11 @@ TEST(FormatsTest, FilesOfTheFirstFormatAreUpgraded) {
     const auto workspace = openWorkspace(folder.file());
     Ref<IDomain> domain;
     EXPECT_EQ(query<IWorkspaceDomains>(workspace)->get_DomainByName(BString(u"D"), domain.out()), S_OK) << lastError();
-    newWorkspace(fresh, CLSID_LocalWorkspaceFactory, hasCatalog ? nullptr : withoutCatalog());
+    hasCatalog ? newWorkspace(fresh) : newOlderWorkspace(fresh);
     const std::string columns =
         "SELECT tables.name, columns.name FROM sqlite_schema AS tables, pragma_table_info(tables.name) AS columns "
-        "WHERE tables.name LIKE 'vorn%'";
+        "WHERE NOT tables.name LIKE 'sqlite%' UNION ALL "
+        "SELECT name, sql FROM sqlite_schema WHERE type IN ('index', 'trigger') AND tbl_name LIKE 'vorn%'";
     EXPECT_EQ(rowsIn(folder.file(), columns), rowsIn(fresh, columns))
         << "New files have other system tables. Append a step to kUpgradeSteps that changes existing files too.";
 

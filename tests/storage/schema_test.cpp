@@ -247,7 +247,7 @@ TEST_P(StoredSchemaTest, IndexesRoundTrip) {
   EXPECT_LT(table->DeleteIndex(read.get()), 0);
 }
 
-TEST_P(StoredSchemaTest, ATableThatAnotherToolDroppedStandsInNobodysWay) {
+TEST_P(StoredSchemaTest, ATableThatAnotherToolDroppedBlocksNoChange) {
   enum { ChangeDomain, RenameTable, CreateTable, kChanges };
   for (int change = 0; change < kChanges; ++change) {
     SCOPED_TRACE(change);
@@ -275,7 +275,7 @@ TEST_P(StoredSchemaTest, ATableThatAnotherToolDroppedStandsInNobodysWay) {
   }
 }
 
-TEST_P(StoredSchemaTest, ATableThatAnotherToolReplacedOrRenamedIsItsOwn) {
+TEST_P(StoredSchemaTest, ATableThatAnotherToolReplacedOrRenamedIsANewTable) {
   const Folder folder;
   const auto workspace = newWorkspace(folder.file());
   const auto trees = query<ITable>(newFeatureClass(
@@ -287,7 +287,7 @@ TEST_P(StoredSchemaTest, ATableThatAnotherToolReplacedOrRenamedIsItsOwn) {
                  "CREATE TABLE Copy AS SELECT * FROM Roads; DROP TABLE Roads; ALTER TABLE Copy RENAME TO Roads");
   newTable(workspace, u"Notes", newFields({newField(u"ID", vornFieldTypeOID)}));
   EXPECT_EQ(workspace->ExecuteSQL(BString(u"DELETE FROM Woods")), S_OK) << lastError();
-  // Its rows no longer have the numbers of their ObjectIDs.
+  // CREATE TABLE AS does not copy the primary key, so the new table has no ObjectIDs.
   EXPECT_EQ(ask(*openTable(workspace, u"Roads"), &ITable::get_HasOID), VARIANT_FALSE);
 }
 

@@ -39,8 +39,8 @@ class SqlQuery {
 
   // Types and values are in the order of QueryExpressionColumns.
   void SetColumnTypes(std::span<const vornFieldType> types);
-  // Sets the types of the columns to those of their fields, and returns the indexes of these. `findField` throws if a
-  // column has no field. Throws error::InvalidSql for an invalid clause and for one with a subquery.
+  // Gives each column the type of its field, and returns the indexes of the fields, in the order of the columns.
+  // `findField` throws if a column has no field. Throws error::InvalidSql for an invalid clause or one with a subquery.
   std::vector<int32_t> bindColumns(IFields& fields, const std::function<int32_t(const std::u16string&)>& findField);
   // Returns true if the row matches. Throws Failure if the clause cannot be evaluated for these values.
   bool EvaluateExpression(std::span<const Variant> values);

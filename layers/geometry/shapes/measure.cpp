@@ -202,8 +202,8 @@ class RingIndex {
  public:
   // Rings must be added in order of decreasing area.
   void add(const PolygonRing& ring) {
-    // A ring without an area is around no point. If it has no width either, the numbers of its cells can be so large
-    // that the loops below would never end.
+    // A ring without an area contains no point. It must be skipped: if it is a vertical or horizontal line far from the
+    // origin, its cell numbers can be so large that ++ does not change them, and the loops below would never end.
     if (!(ring.area > 0)) return;
     const double size = std::max(ring.bounds.XMax - ring.bounds.XMin, ring.bounds.YMax - ring.bounds.YMin);
     const double step = 2 * std::ldexp(1, std::ilogb(size));  // infinite for an infinite size

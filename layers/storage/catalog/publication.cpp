@@ -154,9 +154,9 @@ void Publication::run() {
 // that the host has put in the place of a deleted one stays: it has the same name, but is not recorded as the item of
 // any dataset. The name alone does not tell, because a domain and a table may share it.
 void Publication::restoreItems() {
-  const HRESULT result = search_->GetRootFolder(Ref<ICatalogItem>().out());
-  if (result == error::ItemNotFound) check(SetErrorInfo(0, nullptr));
-  check(result == error::ItemNotFound ? catalog_->CreateRootFolder(0) : result);
+  Ref<ICatalogItem> root;
+  checkExcept<error::ItemNotFound>(search_->GetRootFolder(root.out()));
+  if (!root) check(catalog_->CreateRootFolder(0));
   for (const PublishedKind& kind : kPublishedKinds)
     connection_.run(
         fmt::format(

@@ -47,8 +47,8 @@ std::vector<DatasetRow> selectDatasets(Connection& connection, const DatasetKind
   return found;
 }
 
-// A class whose table another tool has dropped is deleted first. Otherwise the next change of the schema would do that,
-// with the records of whoever has its name by then.
+// Purges the classes of dropped tables first. They are purged by name, so a later purge would also delete the records
+// of a new dataset that has the name of one.
 void requireFreeName(Connection& connection, std::u16string_view name) {
   purgeDroppedTables(connection);
   if (isNameTaken(connection, name)) throw Failure(error::DatasetExists, std::u16string(name));

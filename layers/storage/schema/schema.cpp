@@ -942,7 +942,8 @@ std::vector<DroppedTable> findDroppedTables(Connection& connection) {
   return tables;
 }
 
-// Another program may have renamed the table, and the triggers with it. They would fail without the spatial index.
+// If another program has renamed the table, its triggers still exist. Those of the spatial index would fail without it,
+// and the others would prevent their columns from being dropped.
 void dropTriggers(Connection& connection, int32_t classId) {
   std::vector<std::u16string> names;
   for (const char* kind : {"shapes", "area", "length", "global"}) {

@@ -68,6 +68,7 @@ WKSEnvelope widenedForIndex(const WKSEnvelope& bounds) noexcept {
 }
 
 WKSEnvelope extentOf(Connection& connection, const TableSchema& table, std::string_view condition) {
+  if (table.shape < 0) return WKSEnvelope();  // another program may have dropped the column
   const std::string selected = condition.empty() ? std::string() : fmt::format(" AND ({})", condition);
   const std::string& shape = table.fields[table.shape].sqlName;
   if (table.id < 0) {  // there is no spatial index, as for a view

@@ -63,7 +63,7 @@ HRESULT TableGeoDataset::get_Extent(IEnvelope** extent) noexcept {
       const WKSEnvelope shown = extentOf(connection(), *records, fmt::format("{}.{} = 0", records->sqlName, isDeleted));
       bounds = {std::fmin(bounds.XMin, shown.XMin), std::fmin(bounds.YMin, shown.YMin),  // these ignore NaN
                 std::fmax(bounds.XMax, shown.XMax), std::fmax(bounds.YMax, shown.YMax)};
-    } else if (stored->shape >= 0) {  // another program may have dropped the column
+    } else {
       bounds = extentOf(connection(), *stored);
     }
     Ref<IEnvelope> envelope;

@@ -4,6 +4,7 @@
 
 #include <vorn/collections.h>
 
+#include "core/relationships/relationship_ends.h"
 #include "core/tables/id_set.h"
 #include "storage/relationships/cascade.h"
 #include "storage/relationships/related_notifier.h"
@@ -14,8 +15,7 @@ namespace {
 
 std::vector<Ref<IRow>> rowsOf(ISet& set, Table& table) {
   std::vector<Ref<IRow>> rows;
-  check(set.Reset());
-  for (Ref<IUnknown> member; fetched(set.Next(member.out())) && member;) {
+  for (const Ref<IUnknown>& member : elementsOf(set)) {
     rows.push_back(query<IRow>(member));
     if (!rows.back()) throw Failure(E_INVALIDARG, u"The set contains an object that is not a row.");
     table.requireOwnRow(*rows.back());

@@ -83,7 +83,7 @@ Ref<IRow> EditSearchCursor::nextStored() {
     const int64_t id = ask(*row, &IRow::get_OID);
     if (search_.skipped->contains(id)) {
       if (!search_.keepsPlaces) continue;
-      if (edits_->endings() == endings_ && edits_->delta().open() && edits_->recorded()->contains(id)) {
+      if (hasRecords() && edits_->recorded()->contains(id)) {
         if (Ref<IRow> edited = rowInPlace(id)) return edited;
         if (++unmatched_ == fetched_) skipUnmatched();
         continue;
@@ -166,9 +166,8 @@ void EditSearchCursor::leaveOutPlacedRows() {
   // The search of the stored rows left these out because of records that an undo or the end of the session has removed.
   const auto skipping = hasOffset_ ? nullptr : query<ISkippedIds>(search_.stored);
   if (const SharedIds skipped = skipping ? ask(*skipping, &ISkippedIds::get_SkippedIDs) : nullptr) {
-    const bool hasRecords = edits_->endings() == endings_ && edits_->delta().open();
-    rest =
-        rest.combined(vornSetUnion, hasRecords ? skipped->combined(vornSetDifference, *edits_->recorded()) : *skipped);
+    rest = rest.combined(vornSetUnion,
+                         hasRecords() ? skipped->combined(vornSetDifference, *edits_->recorded()) : *skipped);
   }
   if (rest.count() && search_.skippedInStore && !fetched_) {
     const Ref<IQueryFilter> all = selections::copyOfFilter(search_.stored.get());
@@ -193,9 +192,7 @@ void EditSearchCursor::readAhead(int64_t id, const RecordsAhead::State& state) {
 }
 
 Ref<ICursor> EditSearchCursor::openRecorded() const {
-  if (!search_.records || search_.recorded->count() == returnedRecords_.count() || edits_->endings() != endings_)
-    return nullptr;
-  if (!edits_->delta().open()) return nullptr;
+  if (!search_.records || search_.recorded->count() == returnedRecords_.count() || !hasRecords()) return nullptr;
   return edits_->delta().search(search_.records.get());
 }
 
@@ -213,8 +210,7 @@ Ref<ICursor> EditSearchCursor::openRemaining() {
   if (!search_.records || (edits_->delta().isLocked() && removals == removals_)) return nullptr;
   const IdSet expected = search_.recorded->combined(vornSetDifference, returnedRecords_);
   IdSet recorded;
-  if (edits_->endings() == endings_ && edits_->delta().open())
-    recorded = expected.combined(vornSetIntersection, *edits_->recorded());
+  if (hasRecords()) recorded = expected.combined(vornSetIntersection, *edits_->recorded());
   IdSet remaining = expected.combined(vornSetDifference, recorded);
   if (search_.among) remaining = idsAmong(remaining, *search_.among);
   const Ref<ICursor> cursor = remaining.count() ? searchRemaining(fidSetOf(remaining).get()) : nullptr;

@@ -56,6 +56,8 @@ class EditSearchCursor final : public Implements<EditSearchCursor, ReadingCursor
   void openNext();
   Ref<IRow> rowOf(IRow& record);
   bool isRepeated(IRow& row);
+  // Returns false after the end of the session: edits_ may have the records of the next one by then.
+  bool hasRecords() const { return edits_->endings() == endings_ && edits_->delta().open(); }
 
   SharedEdits edits_;
   const Ref<ITable> table_;

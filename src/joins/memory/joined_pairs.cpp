@@ -155,9 +155,8 @@ class LookedUpPairs final : public JoinedPairs {
 
   // Another key may have the same hash, and the row may have been changed or deleted meanwhile.
   bool isRelated(int64_t id) {
-    const HRESULT result = lookup_->GetRow(id, destination_.out());
-    if (result == error::RowNotFound) return false;
-    check(result);
+    checkExcept<error::RowNotFound>(lookup_->GetRow(id, destination_.out()));
+    if (!destination_) return false;
     requireCurrentFields(join_);
     return destinationKey_.usableKeyOf(destinationKey_.valueIn(*destination_)) == key_;
   }

@@ -134,8 +134,9 @@ class SearchPlanner {
     check(ordered->put_PostfixClause(BString(withNamesOf(*join_.source, 0, postfix.view()))));
   }
   [[noreturn]] static void refuseClause(const BString& clause) {
-    throw Failure(error::NotSupported,
-                  u"A join in memory cannot apply this clause (see joined_tables.h): " + clause.str());
+    throw Failure(
+        error::NotSupported,
+        u"A join in memory can only order rows, by fields of the source. It cannot apply this clause: " + clause.str());
   }
 
   void readWhereClause() {

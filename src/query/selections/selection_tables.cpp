@@ -186,9 +186,7 @@ int32_t SelectionTables::addSelection(ITable& target) const {
 
 bool SelectionTables::hasSelection(int32_t id) const {
   int64_t count = 0;
-  const HRESULT result = selections->RowCount(filterForSelection(*selections, id).get(), &count);
-  if (result == error::TableNotFound) return false;
-  check(result);
+  checkExcept<error::TableNotFound>(selections->RowCount(filterForSelection(*selections, id).get(), &count));
   return count > 0;
 }
 
