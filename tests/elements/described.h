@@ -4,7 +4,7 @@
 #include <vorn/data_elements.h>
 
 #include "datasets/listed.h"
-#include "framework/collections/array_elements.h"
+#include "framework/collections/elements.h"
 #include "framework/text/display_text.h"
 
 namespace vorn::stored {

@@ -8,7 +8,7 @@
 
 #include "core/elements/value_object.h"
 #include "core/errors.h"
-#include "framework/collections/array_elements.h"
+#include "framework/collections/elements.h"
 #include "framework/text/text.h"
 #include "platform/answer.h"
 #include "platform/or_throw.h"

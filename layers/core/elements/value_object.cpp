@@ -7,7 +7,7 @@
 
 #include "core/persistence/copies.h"
 #include "core/schema/field_lookup.h"
-#include "framework/collections/array_elements.h"
+#include "framework/collections/elements.h"
 #include "framework/streams/stream_bytes.h"
 #include "platform/or_throw.h"
 #include "platform/values/byte_array.h"

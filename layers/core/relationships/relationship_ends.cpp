@@ -75,21 +75,6 @@ bool isSameClass(IUnknown* first, IUnknown* second) {
          isSameDatabase(ask(*a, &IDataset::get_Workspace).get(), ask(*b, &IDataset::get_Workspace).get());
 }
 
-std::vector<Ref<IUnknown>> elementsOf(ISet& set) {
-  std::vector<Ref<IUnknown>> elements;
-  check(set.Reset());
-  for (Ref<IUnknown> element; fetched(set.Next(element.out())) && element;) elements.push_back(std::move(element));
-  check(set.Reset());
-  return elements;
-}
-
-std::vector<Ref<IUnknown>> elementsOf(IArray& array) {
-  std::vector<Ref<IUnknown>> elements;
-  const int32_t count = ask(array, &IArray::get_Count);
-  for (int32_t i = 0; i < count; ++i) check(array.get_Element(i, elements.emplace_back().out()));
-  return elements;
-}
-
 Ref<IUnknown> classOfRow(IUnknown* row) {
   requireNotTakenBack(row);
   if (const auto object = query<IObject>(row)) return ask(*object, &IObject::get_Class);

@@ -13,10 +13,6 @@
 
 namespace vorn {
 
-// Each returns the elements in order. The set is reset before and after it is read.
-std::vector<Ref<IUnknown>> elementsOf(ISet& set);
-std::vector<Ref<IUnknown>> elementsOf(IArray& array);
-
 // Whether two objects represent the same table or class. Each workspace object has its own, and a back end may make a
 // new one whenever a table is opened. Use this, not sameObject, to decide what belongs to a table.
 bool isSameClass(IUnknown* first, IUnknown* second);

@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "core/relationships/attachment_fields.h"
+#include "core/schema/required_fields.h"
 #include "storage/relationships/relationship_properties.h"
 #include "storage/schema/fields.h"
 #include "storage/schema/indexes.h"
@@ -84,10 +85,7 @@ bool TableAttachments::isAttachmentTable() {
 
 HRESULT TableGlobalIdEdit::AddGlobalID(BSTR fieldName) noexcept {
   return attempt<IClassGlobalIDEdit>([&] {
-    Ref<IFieldEdit> field;
-    check(create(CLSID_Field, field));
-    check(field->put_Type(vornFieldTypeGlobalID));
-    check(field->put_Name(fieldName));
+    const auto field = newField(view(fieldName), vornFieldTypeGlobalID);
     table().changeSchema(ClassChange::Fields, [&] {
       if (schema()->globalId >= 0) throw Failure(error::FieldExists, schema()->fields[schema()->globalId].name);
       addField(connection(), *schema(), describeField(*field));

@@ -4,6 +4,7 @@
 #include "core/relationships/relationship_ends.h"
 #include "core/sql/sql.h"
 #include "core/tables/filters.h"
+#include "framework/collections/elements.h"
 #include "framework/text/utf8.h"
 #include "framework/text/value_text.h"
 #include "storage/relationships/relation_edits.h"

@@ -2,7 +2,7 @@
 
 #include <vorn/class_ids.h>
 
-#include "framework/collections/array_elements.h"
+#include "framework/collections/elements.h"
 #include "storage/schema/schema_tables.h"
 #include "storage/workspace/workspace.h"
 

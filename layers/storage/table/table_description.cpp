@@ -3,7 +3,7 @@
 #include <set>
 
 #include "core/catalog/catalog.h"
-#include "framework/collections/array_elements.h"
+#include "framework/collections/elements.h"
 #include "platform/or_throw.h"
 #include "storage/table/table.h"
 

@@ -4,8 +4,8 @@
 
 #include <vorn/collections.h>
 
-#include "core/relationships/relationship_ends.h"
 #include "core/tables/id_set.h"
+#include "framework/collections/elements.h"
 #include "storage/relationships/cascade.h"
 #include "storage/relationships/related_notifier.h"
 #include "storage/table/table.h"

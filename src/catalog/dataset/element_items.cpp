@@ -8,7 +8,7 @@
 #include "catalog/values/new_values.h"
 #include "core/catalog/catalog.h"
 #include "core/text/string_arrays.h"
-#include "framework/collections/array_elements.h"
+#include "framework/collections/elements.h"
 #include "platform/or_throw.h"
 
 namespace vorn::catalog {

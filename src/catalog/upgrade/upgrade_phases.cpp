@@ -23,7 +23,7 @@
 #include "core/workspace/system_tables.h"
 #include "core/workspace/workspaces.h"
 #include "framework/classes/uid_of.h"
-#include "framework/collections/array_elements.h"
+#include "framework/collections/elements.h"
 #include "platform/answer.h"
 #include "platform/or_throw.h"
 #include "platform/values/guid_text.h"

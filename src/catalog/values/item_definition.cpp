@@ -10,7 +10,7 @@
 #include "core/elements/table_infos.h"
 #include "core/schema/wgs84.h"
 #include "framework/cloning/cloning.h"
-#include "framework/collections/array_elements.h"
+#include "framework/collections/elements.h"
 #include "framework/files/file_writer.h"
 #include "framework/files/files.h"
 #include "framework/files/private_files.h"

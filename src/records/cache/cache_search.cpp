@@ -1,6 +1,5 @@
 #include "records/cache/cache_search.h"
 
-#include <algorithm>
 #include <optional>
 
 #include <vorn/class_ids.h>

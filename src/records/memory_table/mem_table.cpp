@@ -6,11 +6,11 @@
 #include <vorn/collections.h>
 
 #include "core/errors.h"
-#include "core/relationships/relationship_ends.h"
 #include "core/schema/required_fields.h"
 #include "core/schema/shape_measures.h"
 #include "framework/classes/uid_of.h"
 #include "framework/cloning/cloning.h"
+#include "framework/collections/elements.h"
 #include "platform/or_throw.h"
 #include "platform/values/variant.h"
 #include "records/memory_table/mem_search_cursor.h"

@@ -11,6 +11,7 @@
 #include "core/relationships/relationship_ends.h"
 #include "core/schema/field_lookup.h"
 #include "core/tables/wrappers.h"
+#include "framework/collections/elements.h"
 #include "joins/join/field_names.h"
 #include "joins/table/base_tables.h"
 #include "resources/texts.h"

@@ -4,8 +4,8 @@
 #include <vorn/row_pairs.h>
 
 #include "core/relationships/key_search.h"
-#include "core/relationships/relationship_ends.h"
 #include "core/tables/filters.h"
+#include "framework/collections/elements.h"
 #include "platform/answer.h"
 #include "platform/component.h"
 #include "relationships/pairs/simple_pairs.h"

@@ -11,6 +11,7 @@
 #include "core/relationships/key_search.h"
 #include "core/relationships/relationship_ends.h"
 #include "core/schema/field_lookup.h"
+#include "framework/collections/elements.h"
 #include "platform/values/variant.h"
 
 namespace vorn {

@@ -6,6 +6,7 @@
 #include <vorn/rows.h>
 
 #include "core/relationships/relationship_ends.h"
+#include "framework/collections/elements.h"
 #include "platform/answer.h"
 
 namespace vorn {

@@ -18,6 +18,7 @@
 #include "core/workspace/atomic_change.h"
 #include "core/workspace/workspaces.h"
 #include "framework/cloning/cloning.h"
+#include "framework/collections/elements.h"
 #include "platform/or_throw.h"
 #include "rows/edit/edited_rows.h"
 #include "rows/feature/feature.h"

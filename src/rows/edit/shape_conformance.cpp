@@ -2,7 +2,7 @@
 #include <vorn/collections.h>
 
 #include "core/errors.h"
-#include "core/relationships/relationship_ends.h"
+#include "framework/collections/elements.h"
 #include "rows/feature/feature.h"
 
 namespace vorn {

@@ -9,8 +9,8 @@
 #include <vorn/relationship_internals.h>
 
 #include "core/names/dataset_name.h"
-#include "core/relationships/relationship_ends.h"
 #include "core/workspace/workspaces.h"
+#include "framework/collections/elements.h"
 #include "rows/feature/feature.h"
 #include "rows/split/geometry_alignment.h"
 #include "rows/split/row_change.h"

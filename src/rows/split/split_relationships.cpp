@@ -15,6 +15,7 @@
 #include "core/schema/field_types.h"
 #include "core/tables/held_row.h"
 #include "core/tables/row_copy.h"
+#include "framework/collections/elements.h"
 #include "rows/feature/feature.h"
 #include "rows/split/pieces.h"
 #include "rows/split/row_change.h"

@@ -10,7 +10,7 @@
 #include "core/errors.h"
 #include "core/workspace/schema_readers.h"
 #include "core/workspace/transacted_change.h"
-#include "framework/collections/array_elements.h"
+#include "framework/collections/elements.h"
 #include "platform/component.h"
 
 namespace vorn::validation {

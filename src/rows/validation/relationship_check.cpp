@@ -7,6 +7,7 @@
 #include <vorn/relationship_rule.h>
 
 #include "core/relationships/relationship_ends.h"
+#include "framework/collections/elements.h"
 #include "framework/text/utf8.h"
 #include "resources/texts.h"
 

@@ -1,7 +1,7 @@
 #include "schema/domains/domain.h"
 
-#include "core/relationships/relationship_ends.h"
 #include "core/workspace/workspaces.h"
+#include "framework/collections/elements.h"
 #include "platform/or_throw.h"
 
 namespace vorn {
