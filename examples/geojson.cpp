@@ -2,9 +2,9 @@
 //
 //   geojson FILE.geojson COPY.geojson
 //
-// Without arguments it uses the parks below. All features must be points, or all lines, or all polygons. Heights, the
-// ids of features, and the properties that no field can hold are left out. Numbers become doubles, true becomes 1, and
-// a property that is a string in some features becomes one in all.
+// Without arguments it uses the parks below. All features must be points, or all lines, or all polygons. For a mixed
+// file, create a class for each type. Heights, the ids of features, and the properties that no field can hold are left
+// out. Numbers become doubles, true becomes 1, and a property that is a string in some features becomes one in all.
 #include <algorithm>
 #include <fstream>
 #include <functional>
@@ -276,13 +276,15 @@ static void groupRings(const Ref<IGeometry>& polygon, const std::vector<Variant>
     areas[i] = make<IGeometry>(CLSID_Polygon);
     check(as<IGeometryCollection>(areas[i])->AddGeometry(ring.get(), nullptr, nullptr));
   }
-  std::vector<std::vector<int32_t>> around(count);  // the rings that contain this one
+  const auto isWithin = [&](int32_t inner, int32_t outer) {
+    VARIANT_BOOL within = VARIANT_FALSE;
+    check(as<IRelationalOperator>(areas[inner])->Within(areas[outer].get(), &within));
+    return within != VARIANT_FALSE;
+  };
+  std::vector<std::vector<int32_t>> around(count);  // the rings that contain this one; of two equal ones, the first
   for (int32_t i = 0; i < count; ++i)
-    for (int32_t j = 0; j < count; ++j) {
-      VARIANT_BOOL isWithin = VARIANT_FALSE;
-      if (i != j) check(as<IRelationalOperator>(areas[i])->Within(areas[j].get(), &isWithin));
-      if (isWithin) around[i].push_back(j);
-    }
+    for (int32_t j = 0; j < count; ++j)
+      if (i != j && isWithin(i, j) && (i > j || !isWithin(j, i))) around[i].push_back(j);
   for (int32_t outer = 0; outer < count; ++outer) {
     if (around[outer].size() % 2) continue;
     Ref<IJSONArray> group;

@@ -26,6 +26,7 @@ struct RelationshipClassDefinition {
   BString destinationForeignKey{};                  // the field of the relationship table that holds that key
   VARIANT_BOOL relatesAttachments = VARIANT_FALSE;  // the destination holds attachments, and is deleted with the origin
 };
+static_assert(sizeof(RelationshipClassDefinition) == 13 * 8);  // compiled hosts pass it
 
 // Implemented by workspaces. Each method stores the dataset and opens it; a failure creates nothing. The datasets
 // record their members, but they neither check nor change any rows.

@@ -148,8 +148,9 @@ struct IClass : IUnknown {
 // - Outside a transaction (ITransactions), every write waits for the disk: change many rows inside one.
 struct ITable : IClass {
   static constexpr Guid iid{"FCB01CB5-9F0B-11D0-BEC7-00805F7C4268"};
-  // Returns a new row with an ObjectID and GlobalID but no other values, not even defaults (see IRowSubtypes).
-  // IRow::Store puts it into the table, and waits for the disk each time: to add many rows, use Insert instead.
+  // Returns a new row with an ObjectID and GlobalID but no other values, not even defaults (see IRowSubtypes). Reserves
+  // the ObjectID in the table, so it can wait for other clients and fail as a write does.
+  // IRow::Store puts the row into the table, and waits for the disk each time: to add many, use Insert instead.
   virtual HRESULT CreateRow(IRow** row) noexcept = 0;
   // Reads the row with this ObjectID into a new object. Fails with error::RowNotFound, or error::NoOidField.
   virtual HRESULT GetRow(int64_t oid, IRow** row) noexcept = 0;

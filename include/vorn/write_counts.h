@@ -23,6 +23,7 @@ struct TableWriteCounts {
   uint64_t others = 0;
   friend bool operator==(const TableWriteCounts&, const TableWriteCounts&) = default;
 };
+static_assert(sizeof(TableWriteCounts) == 3 * 8);  // compiled hosts and back ends pass it
 
 // Optional. Implemented by stored tables.
 struct ITableWriteCounts : IUnknown {

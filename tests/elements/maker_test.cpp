@@ -144,6 +144,7 @@ TEST_F(DataElementMakerTest, DescribesARelationshipClassWithItsRulesAndItsTable)
                                      .destinationPrimaryKey = u"OBJECTID",
                                      .originForeignKey = u"Street",
                                      .destinationForeignKey = u"Junction"});
+  EXPECT_EQ(ask(*relation, &IRelationshipClass::get_ForwardPathLabel).str(), u"crosses");
   const auto rule = create<IRelationshipRule>(CLSID_RelationshipRule);
   const auto idOf = [](const auto& objectClass) { return ask(*objectClass, &IObjectClass::get_ObjectClassID); };
   check(rule->put_OriginClassID(idOf(roads_->streets)));

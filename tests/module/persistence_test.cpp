@@ -19,6 +19,32 @@ TEST(PersistenceTest, EveryClassRoundTrips) {
   }
 }
 
+// A new object may refuse to be saved, but what it saves must be complete.
+TEST(PersistenceTest, WhatANewObjectSavesCanBeLoaded) {
+  for (const auto& [name, object] : classSamples()) {
+    if (name == "RasterData" || name == "TopologyName") continue;  // useless without a file or a feature dataset
+    SCOPED_TRACE(name);
+    Guid clsid;
+    check(query<IClassID>(object)->GetCLSID(&clsid));
+    const auto saved = made<IUnknown>(clsid), loaded = made<IUnknown>(clsid);
+    const auto stream = memoryStreamOf("");
+    const auto persisted = query<IPersistStream>(saved);
+    if (persisted && succeeded(persisted->Save(stream.get(), false))) {
+      check(stream->Seek(0, SeekFrom::Start, nullptr));
+      EXPECT_EQ(query<IPersistStream>(loaded)->Load(stream.get()), S_OK);
+    }
+    std::string xml;
+    Ref<IUnknown> copy;
+    if (query<IXMLSerialize>(saved) && succeeded(saveXml(saved.get(), u"Object", nullptr, xml))) {
+      EXPECT_EQ(loadXml(xml, nullptr, copy), S_OK) << xml;
+    }
+    std::u16string json;
+    if (query<IJSONObjectSerialize>(saved) && succeeded(saveJson(saved.get(), nullptr, json))) {
+      EXPECT_EQ(loadJson(json, nullptr, loaded.get()), S_OK);
+    }
+  }
+}
+
 TEST(PersistenceTest, EveryClassSurvivesDamage) {
   for (const auto& [name, object] : classSamples()) {
     SCOPED_TRACE(name);

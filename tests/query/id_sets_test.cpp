@@ -109,6 +109,7 @@ TEST(FIDSetTest, SetsAreCombined) {
     EXPECT_EQ(combined(&IFIDSetOperator::Difference, a, b), expect(std::ranges::set_difference));
     EXPECT_EQ(combined(&IFIDSetOperator::SymmetricDifference, a, b), expect(std::ranges::set_symmetric_difference));
   }
+  EXPECT_EQ(query<IFIDSetOperator>(setOf({1}))->Union(nullptr, Ref<IFIDSet>().out()), E_POINTER);
 }
 
 // A host's set whose enumerator fails after the first id, or is missing.

@@ -259,12 +259,15 @@ TEST_F(DefinitionTest, AnAttachmentTableIsDroppedWithItsOwner) {
 }
 
 TEST_F(DefinitionTest, ALockOnTheRelationshipTableProtectsItFromOtherClients) {
+  const auto rule = newRule(1);
+  ASSERT_EQ(treeCrews_->AddRule(rule.get()), S_OK) << lastError();
   const auto locked = openTable(otherClient(), u"TreeCrews");
   ASSERT_EQ(query<ISchemaLock>(locked)->ChangeSchemaLock(vornExclusiveSchemaLock), S_OK) << lastError();
   EXPECT_EQ(deleteDataset(treeCrews_), error::LockRefused);
   EXPECT_EQ(deleteDataset(crews_), error::LockRefused);
   EXPECT_EQ(runSql(workspace_, u"DROP TABLE Crews"), error::LockRefused);
   EXPECT_EQ(treeCrews_->AddRule(newRule(1).get()), error::LockRefused);
+  EXPECT_EQ(treeCrews_->DeleteRule(rule.get()), error::LockRefused);
   EXPECT_EQ(listing(), kParksOutline);
 }
 

@@ -71,6 +71,7 @@ TEST_F(NoticesTest, NotifiesTheTableBeforeWriting) {
       {"", true, {"storing", "write"}},
       {"open", false, {"open"}},
       {"storing", false, {"open", "storing", "close"}},
+      {"close", false, {"open", "storing", "close"}},
       {"write", false, {"open", "storing", "close", "write"}},
   };
   for (const auto& each : cases) {

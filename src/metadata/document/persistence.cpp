@@ -92,6 +92,7 @@ HRESULT DocumentPersistence::Deserialize(IXMLSerializeData* data) noexcept {
     return refuse<IXMLSerialize>(E_FAIL, kDocumentElement);
   BString xml;
   RETURN_IF_FAILED(data->GetString(index, xml.out()));
+  if (xml.empty()) return document().adopt(nullptr, {}), S_OK;  // saved without a document
   return entry<DocumentPaths>().LoadFromText(xml);
 }
 
