@@ -1,8 +1,9 @@
-// Runs the suite. A test fails if it changes the number of live objects, which finds leaks on every
-// path, including the error paths.
+// Runs the suite. A test fails if it changes the number of live objects or of open databases, which finds leaks on
+// every path, including the error paths.
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
@@ -21,15 +22,28 @@ class NothingLeaks : public testing::EmptyTestEventListener {
     const auto object = vorn::create<vorn::IUnknown>(vorn::CLSID_DuzIzidudodELS);
     return whenUnused && vorn::DllCanUnloadNow() == vorn::S_FALSE;
   }
-  void OnTestStart(const testing::TestInfo&) override { before_ = vorn::liveObjects(); }
+  // Counts the open database files, with their logs and locks. PROJ keeps its own.
+  static auto openDatabases() {
+    return std::ranges::count_if(std::filesystem::directory_iterator("/proc/self/fd"), [](const auto& open) {
+      std::error_code wasClosed;
+      const std::string path = std::filesystem::read_symlink(open, wasClosed);
+      return path.find(".db") != path.npos && !path.ends_with("/proj.db");
+    });
+  }
+  void OnTestStart(const testing::TestInfo&) override {
+    before_ = vorn::liveObjects();
+    databasesBefore_ = openDatabases();
+  }
   void OnTestEnd(const testing::TestInfo&) override {
     EXPECT_EQ(vorn::liveObjects(), before_) << "objects leaked";
+    EXPECT_EQ(openDatabases(), databasesBefore_) << "files stay open";
     const bool isSound = unloadsExactlyWhenUnused();
     EXPECT_TRUE(isSound || !wasSound_) << "the library's lock count is unbalanced";
     wasSound_ = isSound;
   }
   bool wasSound_ = true;  // only the test that unbalances the count fails
   int32_t before_ = 0;
+  std::ptrdiff_t databasesBefore_ = 0;
 };
 
 // A brief run prints the names of failed tests only, so a crash would not even say where it was.

@@ -215,7 +215,8 @@ enum vornSearchOrder : int32_t { vornSearchOrderSpatial = 0, vornSearchOrderAttr
 struct ISpatialFilter : IQueryFilter {
   static constexpr Guid iid{"FDFEBD94-ED75-11D0-9A95-080009EC734B"};
   virtual HRESULT get_SearchOrder(vornSearchOrder* order) noexcept = 0;
-  // A performance hint. vornSearchOrderAttribute evaluates the where clause first and skips the spatial index.
+  // A performance hint. vornSearchOrderAttribute evaluates the where clause first and skips the spatial index. That is
+  // much faster if an index finds few rows for the clause, and the area is large.
   virtual HRESULT put_SearchOrder(vornSearchOrder order) noexcept = 0;
   virtual HRESULT get_SpatialRel(vornSpatialRelEnum* relation) noexcept = 0;
   // The value is not checked. A number that vornSpatialRelEnum does not list matches no row.

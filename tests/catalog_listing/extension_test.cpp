@@ -72,6 +72,19 @@ TEST_F(CatalogExtension, DoesNotFindACatalogWhoseCreationWasRolledBack) {
   EXPECT_EQ(find(u"Parcels", found), error::DatasetNotFound);
 }
 
+TEST_F(CatalogExtension, LeavesNothingOfACatalogThatCannotBeListed) {
+  const auto tables = [&] { return stored::rowsIn(folder_.file(), "SELECT name FROM sqlite_schema ORDER BY name"); };
+  static_cast<void>(ask(*query<IWorkspaceCatalog>(workspace_), &IWorkspaceCatalog::GetCatalogDataset));
+  stored::runAsOtherTool(folder_.file(),
+                         "CREATE TRIGGER refuse BEFORE INSERT ON GDB_Items WHEN NEW.Name LIKE '%Parcels' "
+                         "BEGIN SELECT RAISE(ABORT, 'no'); END");
+  const auto before = tables();
+  Ref<IDataset> created;
+  EXPECT_EQ(extension<IDatasetContainer3>()->CreateDataset(elementFor(u"Parcels").get(), created.out()),
+            error::DatabaseError);
+  EXPECT_EQ(tables(), before);
+}
+
 TEST(CatalogExtensionSlots, AreThoseOfCompiledHosts) {
   EXPECT_EQ(slotOf(&IDatasetContainer2::GetDataset), 7u);
   EXPECT_EQ(slotOf(&IDatasetContainer3::CreateDataset), 10u);
