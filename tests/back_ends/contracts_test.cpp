@@ -167,6 +167,14 @@ TEST_F(BackEndTest, EditSessionsRecordInsertedRowsUnderTheIdsThatTheTableReturns
   EXPECT_EQ(heightsOf(trees_), (Heights{{1, 1}, {2, 2}, {3, 30}, {4, 40}}));
 }
 
+TEST_F(BackEndTest, EditSessionsCountAnEditedRowOnce) {
+  const Without<ISqliteWorkspace> foreign(workspace_);
+  const auto session = newSession(trees_);
+  const auto edited = tableOf(session);
+  setHeights(edited, among({1}), 5);
+  EXPECT_EQ(count(edited, ordered(u"Height > 0", u"", 0, 101)), 2);  // smaller pages are read, not counted
+}
+
 // Or a search for the next row to handle would take longer with each row that was handled.
 TEST_F(BackEndTest, EditSessionsDoNotReadTheStoredRowsThatTheyHaveReplaced) {
   constexpr int32_t kCount = 400;

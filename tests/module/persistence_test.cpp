@@ -1,10 +1,12 @@
 // Round trips and damaged input for every persistable class of every library.
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <vorn/schema.h>
 
 #include "framework/cloning/cloning.h"
 #include "framework/streams/stream_bytes.h"
+#include "framework/text/utf8.h"
 #include "support/class_samples.h"
 #include "support/failing_memory.h"
 #include "support/persisted.h"
@@ -43,6 +45,17 @@ TEST(PersistenceTest, WhatANewObjectSavesCanBeLoaded) {
       EXPECT_EQ(loadJson(json, nullptr, loaded.get()), S_OK);
     }
   }
+}
+
+// Programs that read the newest documents may not know the namespaces of older ones.
+TEST(PersistenceTest, WhatAnOldDocumentHeldIsSavedInTheNamespaceOfTheNewOne) {
+  constexpr int32_t kOldVersion = 1;
+  const std::string old = toUtf8(XmlNamespaceUtil::MapVersionToNamespace(kOldVersion));
+  for (const auto& [name, object] : classSamples())
+    if (query<IXMLSerialize>(object)) {
+      SCOPED_TRACE(name);
+      EXPECT_THAT(savedXml(throughXml(object.get(), kOldVersion).get()), testing::Not(testing::HasSubstr(old)));
+    }
 }
 
 TEST(PersistenceTest, EveryClassSurvivesDamage) {
