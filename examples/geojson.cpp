@@ -4,7 +4,8 @@
 //
 // Without arguments it uses the parks below. All features must be points, or all lines, or all polygons. For a mixed
 // file, create a class for each type. Heights, the ids of features, and the properties that no field can hold are left
-// out. Numbers become doubles, true becomes 1, and a property that is a string in some features becomes one in all.
+// out. Numbers become doubles, which round integers beyond 2^53, true becomes 1, and a property that is a string in
+// some features becomes one in all.
 #include <algorithm>
 #include <fstream>
 #include <functional>
@@ -247,11 +248,11 @@ static Ref<IFeatureClass> import(const std::string& path, const Ref<IWorkspace>&
 // --- Writing -------------------------------------------------------------------------------------
 
 // Adds a ring in the direction that GeoJSON requires: outer rings run counterclockwise, and holes clockwise.
-static void addRing(const Ref<IGeometry>& area, const Variant& ring, bool isHole, const Ref<IJSONArray>& group) {
+static void addRing(const Ref<IGeometry>& shape, const Variant& ring, bool isHole, const Ref<IJSONArray>& group) {
   int32_t count = 0;
-  check(as<IPointCollection>(area)->get_PointCount(&count));
+  check(as<IPointCollection>(shape)->get_PointCount(&count));
   std::vector<WKSPoint> points(count);
-  check(as<IPointCollection>(area)->QueryWKSPoints(0, count, points.data()));
+  check(as<IPointCollection>(shape)->QueryWKSPoints(0, count, points.data()));
   double clockwise = 0;  // twice the area; negative if the ring runs counterclockwise
   for (int32_t i = 0; i < count; ++i) {
     const WKSPoint &from = points[i], &to = points[(i + 1) % count];
@@ -268,32 +269,40 @@ static void addRing(const Ref<IGeometry>& area, const Variant& ring, bool isHole
 // each outer ring together with its holes. `rings` has the rings as JSON.
 static void groupRings(const Ref<IGeometry>& polygon, const std::vector<Variant>& rings,
                        const Ref<IJSONArray>& target) {
-  const auto count = static_cast<int32_t>(rings.size());
-  std::vector<Ref<IGeometry>> areas(count);
-  for (int32_t i = 0; i < count; ++i) {
-    Ref<IGeometry> ring;
-    check(as<IGeometryCollection>(polygon)->get_Geometry(i, ring.out()));
-    areas[i] = make<IGeometry>(CLSID_Polygon);
-    check(as<IGeometryCollection>(areas[i])->AddGeometry(ring.get(), nullptr, nullptr));
-  }
-  const auto isWithin = [&](int32_t inner, int32_t outer) {
-    VARIANT_BOOL within = VARIANT_FALSE;
-    check(as<IRelationalOperator>(areas[inner])->Within(areas[outer].get(), &within));
-    return within != VARIANT_FALSE;
+  const auto polygonOf = [&](std::initializer_list<int32_t> chosen) {
+    const auto part = make<IGeometry>(CLSID_Polygon);
+    for (const int32_t i : chosen) {
+      Ref<IGeometry> ring;
+      check(as<IGeometryCollection>(polygon)->get_Geometry(i, ring.out()));
+      check(as<IGeometryCollection>(part)->AddGeometry(ring.get(), nullptr, nullptr));
+    }
+    return part;
   };
-  std::vector<std::vector<int32_t>> around(count);  // the rings that contain this one; of two equal ones, the first
+  const auto areaOf = [&](std::initializer_list<int32_t> chosen) {
+    double area = 0;
+    check(as<IArea>(polygonOf(chosen))->get_Area(&area));
+    return area;
+  };
+  const auto count = static_cast<int32_t>(rings.size());
+  std::vector<double> areas(count);
+  for (int32_t i = 0; i < count; ++i) areas[i] = areaOf({i});
+  // A hole reduces the area of the ring around it, whereas another part adds to it.
+  const auto isWithin = [&](int32_t inner, int32_t outer) {
+    return areas[inner] < areas[outer] && areaOf({inner, outer}) < areas[outer];
+  };
+  std::vector<std::vector<int32_t>> around(count);  // the rings that contain this one
   for (int32_t i = 0; i < count; ++i)
     for (int32_t j = 0; j < count; ++j)
-      if (i != j && isWithin(i, j) && (i > j || !isWithin(j, i))) around[i].push_back(j);
+      if (isWithin(i, j)) around[i].push_back(j);
   for (int32_t outer = 0; outer < count; ++outer) {
     if (around[outer].size() % 2) continue;
     Ref<IJSONArray> group;
     check(target->AddNewArray(group.out()));
-    addRing(areas[outer], rings[outer], false, group);
+    addRing(polygonOf({outer}), rings[outer], false, group);
     for (int32_t i = 0; i < count; ++i) {
       const bool isHole = around[i].size() == around[outer].size() + 1 &&
                           std::find(around[i].begin(), around[i].end(), outer) != around[i].end();
-      if (isHole) addRing(areas[i], rings[i], true, group);
+      if (isHole) addRing(polygonOf({i}), rings[i], true, group);
     }
   }
 }

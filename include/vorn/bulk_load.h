@@ -42,11 +42,12 @@ struct IGlobalIdGeneration : IUnknown {
 // Creates a table or feature class and copies the rows of another into it. A failure leaves no table behind. The
 // copy of a relationship table is a plain table.
 //
-// `source` is a name object that opens a table, and `target` is an IDatasetName with a name and a workspace name. An
-// IFeatureClassName may also name a feature dataset, which then gets the class.
-// `fields` are those of the new table, or null for the source's, which get the names that IFieldChecker suggests if the
-// workspace refuses one, such as the Trees.OBJECTID of a join. Given fields correspond to the source's by position, so
-// they may be renamed; another count gives E_INVALIDARG. A table that lacks an ObjectID field gains one.
+// `source` is a name object that opens a table, and `target` is an IDatasetName (CLSID_FeatureClassName or
+// CLSID_TableName) with a name and a workspace name. An IFeatureClassName may also name a feature dataset, which then
+// gets the class. `fields` are those of the new table, or null for the source's, which get the names that IFieldChecker
+// suggests if the workspace refuses one, such as the Trees.OBJECTID of a join. Given fields correspond to the source's
+// by position, so they may be renamed; another count gives E_INVALIDARG. A table that lacks an ObjectID field gains
+// one.
 //
 // The rows get new ObjectIDs and keep their GlobalIDs. Foreign keys are copied as they are, so those that hold
 // ObjectIDs can lead to wrong rows: relate tables by GlobalID if you copy them. In a folder workspace that is being

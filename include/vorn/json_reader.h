@@ -15,7 +15,7 @@ struct IJSONElementHandler : IUnknown {
   virtual HRESULT OnElement(IJSONObject* root, const VARIANT* element) noexcept = 0;
 };
 
-// Reads one document whose root is an object.
+// Reads one document whose root is an object. Integers that do not fit an int64_t become doubles.
 struct IJSONReader : IUnknown {
   static constexpr Guid iid{"CC1BF936-46D9-4414-8312-1A4FE0A537ED"};
   // Both replace the source, and read nothing yet. The stream holds UTF-8 from its position to its end.
