@@ -285,10 +285,15 @@ static void groupRings(const Ref<IGeometry>& polygon, const std::vector<Variant>
   };
   const auto count = static_cast<int32_t>(rings.size());
   std::vector<double> areas(count);
-  for (int32_t i = 0; i < count; ++i) areas[i] = areaOf({i});
+  std::vector<WKSEnvelope> bounds(count);
+  for (int32_t i = 0; i < count; ++i) {
+    areas[i] = areaOf({i});
+    check(as<IEnvelopeQuery>(polygonOf({i}))->QueryWKSEnvelope(&bounds[i]));
+  }
   // A hole reduces the area of the ring around it, whereas another part adds to it.
   const auto isWithin = [&](int32_t inner, int32_t outer) {
-    return areas[inner] < areas[outer] && areaOf({inner, outer}) < areas[outer];
+    return areas[inner] < areas[outer] && bounds[inner].Intersects(bounds[outer]) &&
+           areaOf({inner, outer}) < areas[outer];
   };
   std::vector<std::vector<int32_t>> around(count);  // the rings that contain this one
   for (int32_t i = 0; i < count; ++i)

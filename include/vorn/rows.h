@@ -21,8 +21,9 @@ struct ITable;
 struct ITimeOffset;
 struct WKSEnvelope;
 
-// The values of a row, by field index (see IClass::FindField). IRow, IObject and IFeature extend this interface in
-// turn. Reading or setting a value of a deleted row fails with error::FeatureDeleted.
+// The values of a row, by the index of the field in get_Fields. That is the table's own index (IClass::FindField),
+// unless a field was deleted since the row was read. IRow, IObject and IFeature extend this interface in turn. Reading
+// or setting a value of a deleted row fails with error::FeatureDeleted.
 //
 //   Field type                         VARIANT type
 //   SmallInteger, Integer, BigInteger  VT_I2, VT_I4, VT_I8

@@ -38,7 +38,8 @@ struct IWorkspace;
 // return. Storing the cursor's current row inside a transaction does that only for some filters, such as spatial ones.
 struct ICursor : IUnknown {
   static constexpr Guid iid{"D4803EE7-79F4-11D0-97FC-0080C7F79481"};
-  // Field indexes are those of the table, even if the filter selects only some fields. -1: no such field.
+  // Field indexes are those that the table had when the cursor was opened, even if the filter selects only some fields.
+  // -1: no such field.
   virtual HRESULT FindField(BSTR name, int32_t* index) noexcept = 0;
   virtual HRESULT get_Fields(IFields** fields) noexcept = 0;
   // Returns the next row, or S_FALSE and null at the end and on every later call. It can fail at any row, for
@@ -109,11 +110,13 @@ enum vornSelectionOption : int32_t {
 
 // The schema of a table or feature class. Field names are case-insensitive. A schema change either succeeds
 // completely or changes nothing; it fails with error::LockRefused while another connection holds the exclusive
-// schema lock. After adding or deleting a field, look up field indexes again.
+// schema lock. After adding or deleting a field, look up field indexes again. Rows, row buffers and cursors keep the
+// fields that the table had when they were made, so their indexes are those of their own get_Fields.
 struct IClass : IUnknown {
   static constexpr Guid iid{"1AFCDB32-AC09-11D2-8A1E-006097AFF44E"};
   virtual HRESULT FindField(BSTR name, int32_t* index) noexcept = 0;  // S_OK and -1 if there is no such field
-  // Returns the table's own collection, which its rows share. Do not modify it or its fields; clone it first.
+  // Returns the table's own collection, which the rows share that are read from now on. Do not modify it or its fields;
+  // clone it first.
   virtual HRESULT get_Fields(IFields** fields) noexcept = 0;
   // Returns a snapshot. A feature class also lists its spatial index, named "Shape".
   virtual HRESULT get_Indexes(IIndexes** indexes) noexcept = 0;
