@@ -106,7 +106,7 @@ TEST_F(DataConverterTest, CopiesSubtypesIndexesAndDomainsIntoAFeatureDataset) {
   check(subtypes->put_DefaultValue(2, BString(u"Depth"), &usual));
   addDomain(workspace, newRange(u"Great depths", 11, 99));
   check(subtypes->putref_Domain(2, BString(u"Depth"), newRange(u"Great depths", 11, 99).get()));
-  for (const char16_t* name : {u"Depth", u"Note"}) check(source->AddIndex(sample::index(name, {name}).get()));
+  for (const char16_t* name : {u"Depth", u"Note"}) check(source->AddIndex(sample::index(name, {name}, true).get()));
   insert(source, {{}, 2, 60, u"old", point(1, 2)});
 
   for (const char16_t* name : {u"Depths", u"Great depths"}) addDomain(target, newRange(name, 1, 2));
@@ -140,7 +140,10 @@ TEST_F(DataConverterTest, CopiesSubtypesIndexesAndDomainsIntoAFeatureDataset) {
   int32_t position = -1;
   const auto indexes = ask(*copy, &ITable::get_Indexes);
   EXPECT_EQ(indexes->FindIndex(BString(u"Depth"), &position), S_OK);
-  EXPECT_GE(position, 0);
+  ASSERT_GE(position, 0);
+  Ref<IIndex> index;
+  check(indexes->get_Index(position, index.out()));
+  EXPECT_TRUE(ask(*index, &IIndex::get_IsUnique));
   EXPECT_EQ(indexes->FindIndex(BString(u"Note"), &position), S_OK);
   EXPECT_EQ(position, -1);
 }
