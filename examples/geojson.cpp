@@ -269,31 +269,23 @@ static void addRing(const Ref<IGeometry>& shape, const Variant& ring, bool isHol
 // each outer ring together with its holes. `rings` has the rings as JSON.
 static void groupRings(const Ref<IGeometry>& polygon, const std::vector<Variant>& rings,
                        const Ref<IJSONArray>& target) {
-  const auto polygonOf = [&](std::initializer_list<int32_t> chosen) {
-    const auto part = make<IGeometry>(CLSID_Polygon);
-    for (const int32_t i : chosen) {
-      Ref<IGeometry> ring;
-      check(as<IGeometryCollection>(polygon)->get_Geometry(i, ring.out()));
-      check(as<IGeometryCollection>(part)->AddGeometry(ring.get(), nullptr, nullptr));
-    }
-    return part;
-  };
-  const auto areaOf = [&](std::initializer_list<int32_t> chosen) {
-    double area = 0;
-    check(as<IArea>(polygonOf(chosen))->get_Area(&area));
-    return area;
-  };
   const auto count = static_cast<int32_t>(rings.size());
+  std::vector<Ref<IGeometry>> parts(count);
   std::vector<double> areas(count);
   std::vector<WKSEnvelope> bounds(count);
   for (int32_t i = 0; i < count; ++i) {
-    areas[i] = areaOf({i});
-    check(as<IEnvelopeQuery>(polygonOf({i}))->QueryWKSEnvelope(&bounds[i]));
+    check(as<IGeometryCollection>(polygon)->get_Geometry(i, parts[i].out()));
+    check(as<IArea>(parts[i])->get_Area(&areas[i]));
+    check(as<IEnvelopeQuery>(parts[i])->QueryWKSEnvelope(&bounds[i]));
   }
   // A hole reduces the area of the ring around it, whereas another part adds to it.
   const auto isWithin = [&](int32_t inner, int32_t outer) {
-    return areas[inner] < areas[outer] && bounds[inner].Intersects(bounds[outer]) &&
-           areaOf({inner, outer}) < areas[outer];
+    if (areas[inner] >= areas[outer] || !bounds[inner].Intersects(bounds[outer])) return false;
+    const auto both = make<IGeometryCollection>(CLSID_Polygon);
+    for (const int32_t i : {inner, outer}) check(both->AddGeometry(parts[i].get(), nullptr, nullptr));
+    double area = 0;
+    check(as<IArea>(both)->get_Area(&area));
+    return area < areas[outer];
   };
   std::vector<std::vector<int32_t>> around(count);  // the rings that contain this one
   for (int32_t i = 0; i < count; ++i)
@@ -303,11 +295,11 @@ static void groupRings(const Ref<IGeometry>& polygon, const std::vector<Variant>
     if (around[outer].size() % 2) continue;
     Ref<IJSONArray> group;
     check(target->AddNewArray(group.out()));
-    addRing(polygonOf({outer}), rings[outer], false, group);
+    addRing(parts[outer], rings[outer], false, group);
     for (int32_t i = 0; i < count; ++i) {
       const bool isHole = around[i].size() == around[outer].size() + 1 &&
                           std::find(around[i].begin(), around[i].end(), outer) != around[i].end();
-      if (isHole) addRing(polygonOf({i}), rings[i], true, group);
+      if (isHole) addRing(parts[i], rings[i], true, group);
     }
   }
 }

@@ -123,9 +123,9 @@ struct IRelationshipClass : IUnknown {
   virtual HRESULT get_IsAttributed(VARIANT_BOOL* attributed) noexcept = 0;
   virtual HRESULT get_IsComposite(VARIANT_BOOL* composite) noexcept = 0;  // destinations are parts of their origin
 
-  // Relates two objects and stores the change. A key that is stored in the destination takes the object's other unsaved
-  // values along. `relationship` may be null. Fails with error::RowNotFound if either object has been deleted; one that
-  // is new may be stored later.
+  // Relates two objects and stores the change. A destination that holds the key is stored with all its unsaved values.
+  // `relationship` may be null. Fails with error::RowNotFound if either object has been deleted; one that is new may be
+  // stored later.
   virtual HRESULT CreateRelationship(IObject* origin, IObject* destination, IRelationship** relationship) noexcept = 0;
   // Returns S_FALSE and null if the objects are not related.
   virtual HRESULT GetRelationship(IObject* origin, IObject* destination, IRelationship** relationship) noexcept = 0;

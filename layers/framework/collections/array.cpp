@@ -60,7 +60,7 @@ class Array final : public Implements<Array, IArray, IArrayElementType, IXMLSeri
       for (int32_t i = 0; i < count; ++i) check(data->GetObject(i, uri, BString(type), loaded.emplace_back().out()));
       elements_ = std::move(loaded);
       elementType_ = std::move(type);
-      // Otherwise an array from an older document would have another namespace than its surroundings once it is saved.
+      // Any document writes the current namespace as its own, but would keep that of an older document.
       const bool isOwn = uri.view() == XmlNamespaceUtil::GetDocumentNamespace(data);
       namespace_ = isOwn ? std::u16string_view(c_xml_ns_vorn) : uri.view();
     });

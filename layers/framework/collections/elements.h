@@ -31,12 +31,10 @@ inline std::vector<Ref<IUnknown>> elementsOf(IArray& array) {
 template <class I>
 std::vector<Ref<I>> elementsAs(IArray* array, HRESULT mismatch = E_NOINTERFACE) {
   std::vector<Ref<I>> elements;
-  for (int32_t i = 0, count = array ? ask(*array, &IArray::get_Count) : 0; i < count; ++i) {
-    Ref<IUnknown> element;
-    check(array->get_Element(i, element.out()));
+  if (!array) return elements;
+  for (const Ref<IUnknown>& element : elementsOf(*array))
     if (!elements.emplace_back(query<I>(element)))
       throw Failure(mismatch, u"An element of the array is of the wrong type.");
-  }
   return elements;
 }
 

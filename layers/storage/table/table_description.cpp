@@ -2,8 +2,9 @@
 
 #include <set>
 
+#include <vorn/collections.h>
+
 #include "core/catalog/catalog.h"
-#include "framework/collections/elements.h"
 #include "platform/or_throw.h"
 #include "storage/table/table.h"
 
