@@ -5,7 +5,7 @@
 // Without arguments it uses the parks below. All features must be points, or all lines, or all polygons. For a mixed
 // file, create a class for each type. Heights, the ids of features, and the properties that no field can hold are left
 // out. Numbers become doubles, which round integers beyond 2^53, true becomes 1, and a property that is a string in
-// some features becomes one in all.
+// some features becomes one in all. A property without a name gets one.
 #include <algorithm>
 #include <fstream>
 #include <functional>
