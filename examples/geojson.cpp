@@ -186,8 +186,9 @@ static Ref<IFeatureClass> createClass(const Ref<IWorkspace>& workspace, const Co
   check(fields->AddField(town::newField(u"OBJECTID", vornFieldTypeOID).get()));
   const auto shape = town::newShapeField(contents.shapeType, kWgs84);
   check(shape->put_Name(BString(u"Geometry")));
-  // These names are taken until the checker has chosen those of the properties: the library would compute the values of
-  // the last two, and in a folder workspace the checker would rename a shape field.
+  // Placeholders keep the checker from giving these names to properties. The library itself computes the values of
+  // fields that are called Geometry_Area and Geometry_Length. The first one stands for the shape field, which the
+  // checker would rename in a folder workspace.
   for (const char16_t* taken : {u"Geometry", u"Geometry_Area", u"Geometry_Length"})
     check(fields->AddField(town::newField(taken, vornFieldTypeString).get()));
   for (const auto& [name, type] : contents.properties) {

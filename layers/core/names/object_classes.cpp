@@ -10,6 +10,7 @@
 #include <vorn/table_naming.h>
 
 #include "core/catalog/catalog.h"
+#include "core/errors.h"
 #include "core/names/dataset_name.h"
 #include "core/schema/field_lookup.h"
 #include "core/tables/filters.h"
@@ -32,12 +33,8 @@ Ref<ITable> openObjectClasses(IWorkspace* workspace) {
 // The item of a class has the id of the class.
 HRESULT nameOfItem(IWorkspace* workspace, int32_t id, BString& name) {
   Ref<ICatalogItem> item;
-  const HRESULT result = schema_readers::openCatalog(workspace)->GetItemByObjectID(id, item.out());
-  if (result == error::ItemNotFound) {
-    check(SetErrorInfo(0, nullptr));
-    return S_FALSE;
-  }
-  check(result);
+  checkExcept<error::ItemNotFound>(schema_readers::openCatalog(workspace)->GetItemByObjectID(id, item.out()));
+  if (!item) return S_FALSE;
   name = ask(*item, &ICatalogItem::get_Name);
   return S_OK;
 }

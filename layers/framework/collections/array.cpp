@@ -60,7 +60,8 @@ class Array final : public Implements<Array, IArray, IArrayElementType, IXMLSeri
       for (int32_t i = 0; i < count; ++i) check(data->GetObject(i, uri, BString(type), loaded.emplace_back().out()));
       elements_ = std::move(loaded);
       elementType_ = std::move(type);
-      // Any document writes the current namespace as its own, but would keep that of an older document.
+      // Every document writes types of the newest namespace in its own. If the array kept the namespace of an older
+      // document, a newer document would write that one.
       const bool isOwn = uri.view() == XmlNamespaceUtil::GetDocumentNamespace(data);
       namespace_ = isOwn ? std::u16string_view(c_xml_ns_vorn) : uri.view();
     });

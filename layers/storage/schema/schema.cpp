@@ -904,6 +904,18 @@ void alterTable(Connection& connection, const std::string& sql) {
   for (const std::string& definition : definitions) connection.run(definition);
 }
 
+// If another program has renamed the table, its triggers still exist. Those of the spatial index would fail without it,
+// and the others would prevent their columns from being dropped.
+void dropTriggers(Connection& connection, int32_t classId) {
+  std::vector<std::u16string> names;
+  for (const char* kind : {"shapes", "area", "length", "global"}) {
+    Statement triggers = connection.prepare("SELECT name FROM sqlite_schema WHERE type = 'trigger' AND name GLOB ?",
+                                            fmt::format("{}{}_{}_*", kSystemPrefix, kind, classId));
+    while (triggers.step()) names.push_back(triggers.text(0));
+  }
+  for (const std::u16string& name : names) connection.run("DROP TRIGGER " + quotedName(name));
+}
+
 }  // namespace
 
 void renameTable(Connection& connection, const TableSchema& table, std::u16string_view name) {
@@ -940,18 +952,6 @@ std::vector<DroppedTable> findDroppedTables(Connection& connection) {
     if (!hasTable(connection, classes.integer(0), std::string(classes.characters(1)).c_str()))
       tables.push_back({static_cast<int32_t>(classes.integer(0)), classes.text(1)});
   return tables;
-}
-
-// If another program has renamed the table, its triggers still exist. Those of the spatial index would fail without it,
-// and the others would prevent their columns from being dropped.
-void dropTriggers(Connection& connection, int32_t classId) {
-  std::vector<std::u16string> names;
-  for (const char* kind : {"shapes", "area", "length", "global"}) {
-    Statement triggers = connection.prepare("SELECT name FROM sqlite_schema WHERE type = 'trigger' AND name GLOB ?",
-                                            fmt::format("{}{}_{}_*", kSystemPrefix, kind, classId));
-    while (triggers.step()) names.push_back(triggers.text(0));
-  }
-  for (const std::u16string& name : names) connection.run("DROP TRIGGER " + quotedName(name));
 }
 
 void purgeDroppedTables(Connection& connection) {

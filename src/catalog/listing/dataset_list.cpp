@@ -15,6 +15,7 @@
 #include "catalog/tables/catalog_table.h"
 #include "core/catalog/catalog.h"
 #include "core/catalog/catalog_tables.h"
+#include "core/errors.h"
 #include "core/names/table_name_set.h"
 #include "core/sql/sql.h"
 #include "core/tables/filters.h"
@@ -124,9 +125,9 @@ class ListBuilder {
     check(queryOrThrow<IWorkspaceTableNaming>(workspace_)->QualifyDatasetName(BString(container_), name.out()));
     Guid featureDataset;
     const auto internals = queryOrThrow<ICatalogDatasetImpl>(catalog_);
-    const HRESULT found = internals->GetItemKeys(kFeatureDatasetItemType, name, nullptr, &featureDataset, nullptr);
-    if (found == error::ItemNotFound) return readFabric(name);
-    check(found);
+    checkExcept<error::ItemNotFound>(
+        internals->GetItemKeys(kFeatureDatasetItemType, name, nullptr, &featureDataset, nullptr));
+    if (featureDataset == Guid()) return readFabric(name);
     Ref<ICatalogItemsResultPortion> children;
     check(internals->GetChildItemsWithFields(featureDataset, BString(columns_), flag(!listsSystemItems_), nullptr,
                                              children.out()));

@@ -7,6 +7,7 @@
 #include <vorn/errors.h>
 #include <vorn/workspace_extensions.h>
 
+#include "core/errors.h"
 #include "core/sql/sql.h"
 #include "core/workspace/system_tables.h"
 #include "framework/text/text.h"
@@ -125,11 +126,9 @@ std::optional<Guid> featureDatasetItem(ICatalogSearch& catalog, IUnknown* worksp
     check(naming->QualifyDatasetName(unqualified, name.out()));
   }
   Guid item{};
-  const HRESULT result =
-      queryOrThrow<ICatalogDatasetImpl>(&catalog)->GetItemKeys(kFeatureDatasetItemType, name, nullptr, &item, nullptr);
-  if (result == error::ItemNotFound) return std::nullopt;
-  check(result);
-  return item;
+  checkExcept<error::ItemNotFound>(
+      queryOrThrow<ICatalogDatasetImpl>(&catalog)->GetItemKeys(kFeatureDatasetItemType, name, nullptr, &item, nullptr));
+  return item == Guid() ? std::nullopt : std::optional(item);
 }
 
 CatalogItemList itemsInScope(const Kind& kind, IUnknown* workspace, const Scope& scope) {

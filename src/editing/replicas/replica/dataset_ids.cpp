@@ -9,6 +9,7 @@
 #include <vorn/topologies.h>
 #include <vorn/unused_slots.h>
 
+#include "core/errors.h"
 #include "core/sql/sql.h"
 #include "core/workspace/schema_readers.h"
 #include "core/workspace/system_tables.h"
@@ -54,10 +55,9 @@ Ref<IUnknown> openNetwork(IUnknown& workspace, BSTR name) {
   check(queryOrThrow<IWorkspace>(&workspace)->get_Datasets(vornDTFeatureDataset, containers.out()));
   for (Ref<IDataset> container; fetched(containers->Next(container.out()));) {
     Ref<IDataset> network;
-    const HRESULT result = queryOrThrow<INetworkContainer>(container)->get_NetworkByName(name, network.out());
-    if (result == error::DatasetNotFound) continue;
-    check(result);
-    return network;
+    checkExcept<error::DatasetNotFound>(
+        queryOrThrow<INetworkContainer>(container)->get_NetworkByName(name, network.out()));
+    if (network) return network;
   }
   throw Failure(error::DatasetNotFound);
 }

@@ -11,6 +11,7 @@
 #include <vorn/versions.h>
 
 #include "core/catalog/catalog.h"
+#include "core/errors.h"
 #include "core/names/dataset_name.h"
 #include "core/relationships/relationship_description.h"
 #include "core/schema/required_fields.h"
@@ -130,12 +131,8 @@ Guid rootFolderIdOf(IWorkspace& workspace) {
   const auto catalogs = query<IWorkspaceCatalog>(&workspace);
   if (!catalogs) return {};
   Ref<IUnknown> catalog;
-  const HRESULT result = catalogs->GetCatalogDataset(catalog.out());
-  if (result == error::NeedsNewerRelease) {  // the workspace has no catalog
-    check(SetErrorInfo(0, nullptr));
-    return {};
-  }
-  check(result);
+  checkExcept<error::NeedsNewerRelease>(catalogs->GetCatalogDataset(catalog.out()));
+  if (!catalog) return {};
   return ask(*ask(*queryOrThrow<ICatalogSearch>(catalog), &ICatalogSearch::GetRootFolder), &ICatalogItem::get_UUID);
 }
 
