@@ -27,9 +27,10 @@ struct IRecordNumberSet;
 struct IStringSet;
 
 // A row leaves a selection when its table reports that it was deleted, and when a redo deletes it or a rollback takes
-// back its creation. It returns when that is undone, rolled back or discarded. A method that fails leaves the same rows
-// selected. CLSID_Selection reports most failures of the table and the workspace as E_FAIL; the error information
-// describes the cause.
+// back its creation. It returns when that is undone, rolled back or discarded. If a rollback takes back the creation of
+// a selected row, and another client's row gets its ObjectID, that row is selected instead. A method that fails leaves
+// the same rows selected. CLSID_Selection reports most failures of the table and the workspace as E_FAIL; the error
+// information describes the cause.
 //
 // Ids that are stored in a workspace take part in its transaction: a rollback also undoes the changes made to the
 // selection, and empties a selection that was first stored in that transaction. Inside the caller's transaction, an

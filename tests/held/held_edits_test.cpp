@@ -669,7 +669,9 @@ TEST_P(HeldEditsTest, WhatWasTakenBackNeverStandsForAnother) {
     for (int i = 0; i < 8; ++i) insert(seen, {});
     const auto other = newTable(elsewhere_, otherName, newFields({newField(u"OBJECTID", vornFieldTypeOID)}));
     for (int i = 0; i < 2; ++i) {
-      for (const auto& selection : selections) EXPECT_EQ(ask(*selection, &ISelectionSet::get_Count), 1);
+      if (!isFull) {
+        for (const auto& selection : selections) EXPECT_EQ(ask(*selection, &ISelectionSet::get_Count), 1);
+      }
       check(transactions->StartTransaction());
       insert(things, {});
       check(transactions->AbortTransaction());

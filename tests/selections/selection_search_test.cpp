@@ -141,32 +141,21 @@ TEST_F(SelectionSearchTest, TheTableDecidesHowRowsAreFetched) {
   }
 }
 
-TEST_F(SelectionSearchTest, RowsAreReadAgainOnlyAfterARollbackThatCanHaveRemovedThem) {
+TEST_F(SelectionSearchTest, TheIdsAreComparedWithTheTableOnceAfterARollback) {
   plant(3);
   const auto table = wrap(trees);
   const auto selection = select(CLSID_FIDSetSelection, nullptr, vornSelectionTypeIDs, table->table());
   const auto transactions = query<ITransactions>(workspace);
-  const auto rollBack = [&](auto&& change) {
+  for (int i = 0; i < 2; ++i) {
     check(transactions->StartTransaction());
-    change();
+    const auto tree = createRow(trees, {});
+    check(tree->Store());
+    EXPECT_EQ(addList(selection, {oidOf(tree)}), S_OK);
     check(transactions->AbortTransaction());
     table->searches.clear();
-    EXPECT_EQ(countOf(selection), 3);
-    return table->searches.size();
-  };
-  for (int i = 0; i < 3; ++i)
-    EXPECT_EQ(rollBack([&] {
-                const auto tree = getRow(trees, 1);
-                setValue(tree, kHeight, i);
-                check(tree->Store());
-              }),
-              0u);
-  EXPECT_EQ(rollBack([&] {
-              const auto tree = createRow(trees, {});
-              check(tree->Store());
-              EXPECT_EQ(addList(selection, {oidOf(tree)}), S_OK);
-            }),
-            1u);
+    for (int use = 0; use < 3; ++use) EXPECT_EQ(countOf(selection), 3);
+    EXPECT_EQ(table->searches.size(), 1u);
+  }
 }
 
 TEST_F(SelectionSearchTest, TheAreaOfASearchMayHaveAnotherSystemThanItsResults) {

@@ -4,11 +4,9 @@
 #include <utility>
 
 #include <vorn/joined_tables.h>
+#include <vorn/write_counts.h>
 
 #include "core/relationships/relationship_ends.h"
-#include "core/tables/held_row.h"
-#include "core/tables/undone_rows.h"
-#include "core/workspace/reversals.h"
 
 namespace vorn::selections {
 namespace {
@@ -29,6 +27,12 @@ IdSet findRows(const Ref<ITable>& table, IdSpan ids) {
 
 void append(Ids& ids, const Ids& added) { ids.insert(ids.end(), added.begin(), added.end()); }
 
+// Returns 0 for a table that does not count its rollbacks.
+uint64_t rollbacksOf(ITable& table) {
+  const auto counter = query<ITableWriteCounts>(&table);
+  return counter ? ask(*counter, &ITableWriteCounts::get_WriteCounts).rollbacks : 0;
+}
+
 void unlessDropped(auto&& action) {
   try {
     action();
@@ -48,38 +52,19 @@ decltype(auto) SelectionBase::useStore(Action&& action) {
 
 void SelectionBase::FinalRelease() noexcept { watch_ = {}; }
 
-void SelectionBase::RowWatch::noteLastWrite() {
-  if (history) lastWrite = ask(*history, &ITableWriteHistory::get_LastWrite);
-}
-
-bool SelectionBase::RowWatch::mayHaveLostRows() const {
-  VARIANT_BOOL wasTakenBack = VARIANT_TRUE;
-  if (history) check(history->WasTakenBack(lastWrite, &wasTakenBack));
-  return wasTakenBack != VARIANT_FALSE;
-}
-
-bool SelectionBase::RowWatch::wasTakenBack(int64_t id) const {
-  VARIANT_BOOL was = VARIANT_FALSE;
-  if (history) check(history->WasRowTakenBack(id, comparedAt, &was));
-  return was != VARIANT_FALSE;
-}
-
-SelectionBase::RowWatch SelectionBase::watchRows(ITable* table) {
-  RowWatch watch{.counter = query<ITableWriteCounts>(table), .history = query<ITableWriteHistory>(table)};
+SelectionBase::RowWatch SelectionBase::watchRows(ITable& table) {
+  RowWatch watch{.rollbacks = rollbacksOf(table)};
   Ref<IWorkspace> workspace;
-  if (const auto dataset = query<IDataset>(table)) tolerate(dataset->get_Workspace(workspace.out()));
+  if (const auto dataset = query<IDataset>(&table)) tolerate(dataset->get_Workspace(workspace.out()));
   watch.editEvents.connect(CLSID_WorkspaceEditEventsHelper, static_cast<IWorkspaceEditEvents*>(this),
                            IWorkspaceEditEvents::iid, workspace.get());
   watch.tableEvents.connect(CLSID_ObjectClassEventsHelper, static_cast<IObjectClassEvents*>(this),
-                            IObjectClassEvents::iid, table);
-  if (watch.counter) watch.rollbacks = rollbacksOf(*watch.counter);
-  watch.noteLastWrite();
-  watch.comparedAt = reversalsOfProcess();
+                            IObjectClassEvents::iid, &table);
   return watch;
 }
 
 void SelectionBase::setUp(Target target, const std::function<std::shared_ptr<IdStore>()>& makeStore) {
-  RowWatch watch = watchRows(target.table.get());
+  RowWatch watch = watchRows(*target.table);
   ids_ = makeStore();
   target_ = std::move(target);
   watch_ = std::move(watch);
@@ -159,78 +144,26 @@ HRESULT SelectionBase::OnRowsDeleted(int64_t count, const int64_t* ids) noexcept
   return guard([&] { suspects_.insert(suspects_.end(), ids, ids + count); });
 }
 
-uint64_t SelectionBase::rollbacksOf(ITableWriteCounts& counter) {
-  return ask(counter, &ITableWriteCounts::get_WriteCounts).rollbacks;
-}
-
-// A table that counts its rollbacks needs no event for them. The few ids of row mode are compared in any case, because
-// rows may also have been deleted by SQL.
-HRESULT SelectionBase::onEditsEnded() noexcept {
-  areAllSuspect_ |= holdsRows() || !watch_.counter;
-  return S_OK;
-}
-
-// Discarding the edits also takes back those that an earlier process left behind, which the table has not counted.
-HRESULT SelectionBase::OnStopEditing(VARIANT_BOOL saved) noexcept {
-  areAllSuspect_ |= !saved;
-  return onEditsEnded();
-}
-
-HRESULT SelectionBase::onUndoOrRedo() noexcept {
-  const HRESULT result = guard([&] {
-    const auto undone = undoneRowsOf(target_.table.get());
-    if (!undone) return S_FALSE;
-    for (const Ids* ids : {&undone->removed, &undone->restored}) append(suspects_, *ids);
-    const uint64_t rollbacks = watch_.counter ? rollbacksOf(*watch_.counter) : 0;
-    if (watch_.rollbacks < rollbacks && ++watch_.rollbacks == rollbacks) watch_.noteLastWrite();
-    return S_OK;
-  });
-  areAllSuspect_ |= result != S_OK;
-  return S_OK;
-}
-
 // A failure leaves the same rows suspect, and a repetition finishes the work.
 void SelectionBase::followRows() {
   if (!ids_ || !ids_->followsRows()) return;
-  if (watch_.counter)
-    unlessDropped([&] {
-      const uint64_t rollbacks = rollbacksOf(*watch_.counter);
-      if (rollbacks == watch_.rollbacks) return;
-      areAllSuspect_ |= watch_.mayHaveLostRows();
-      append(suspects_, ids_->hidden());  // they may have been restored
-      watch_.rollbacks = rollbacks;
-    });
+  unlessDropped([&] {
+    const uint64_t rollbacks = rollbacksOf(*target_.table);
+    areAllSuspect_ |= rollbacks != std::exchange(watch_.rollbacks, rollbacks);
+  });
   if (areAllSuspect_) {
     suspects_ = useStore([](IdStore& store) { return readIds(*store.enumerate()); });
     append(suspects_, ids_->hidden());
-    watch_.noteLastWrite();
   }
-  compareSuspects();
-  watch_.comparedAt = reversalsOfProcess();
-}
-
-void SelectionBase::compareSuspects() {
-  if (suspects_.empty()) return;
-  std::ranges::sort(suspects_);
-  suspects_.erase(std::unique(suspects_.begin(), suspects_.end()), suspects_.end());
-
   IdSet existing;  // none if the table was dropped
   unlessDropped([&] { existing = findRows(target_.table, suspects_); });
-  const auto gone =
-      std::partition(suspects_.begin(), suspects_.end(), [&](int64_t id) { return watch_.wasTakenBack(id); });
-  const auto restored = std::partition(gone, suspects_.end(), [&](int64_t id) { return !existing.contains(id); });
+  const auto missing = std::ranges::stable_partition(suspects_, [&](int64_t id) { return existing.contains(id); });
   useStore([&](IdStore& store) {
-    if (gone != suspects_.begin()) store.remove({suspects_.begin(), gone});
-    store.hide({gone, restored});
-    store.show({restored, suspects_.end()});
+    store.hide(missing);
+    store.show({suspects_.begin(), missing.begin()});
   });
   suspects_ = Ids();
   areAllSuspect_ = false;
-}
-
-void SelectionBase::prepareToAdd() {
-  prepare();
-  watch_.noteLastWrite();
 }
 
 void SelectionBase::prepare() {
@@ -277,7 +210,7 @@ HRESULT SelectionBase::Add(int64_t oid) noexcept {
   if (!holdsRows()) return AddList(1, &oid);
   RETURN_IF_FAILED(requireValidList(1, &oid));
   return guard([&] {
-    prepareToAdd();
+    prepare();
     if (storeAs<RowList>()->contains(oid)) return;
     Ref<IRow> row;
     failingAsEFail(rules_.rowFailuresAreEFail, [&] { check(target_.table->GetRow(oid, row.out())); });
@@ -289,7 +222,7 @@ HRESULT SelectionBase::AddList(int64_t count, const int64_t* oids) noexcept {
   if (count <= 0) return S_OK;
   RETURN_IF_FAILED(requireValidList(count, oids));
   return guard([&] {
-    prepareToAdd();
+    prepare();
     const IdSpan ids(oids, count);
     const auto* const rows = storeAs<RowList>();
     if (!rows) return useStore([&](IdStore& store) { store.add(ids); });
@@ -337,8 +270,7 @@ HRESULT SelectionBase::AddRow(IRow* row) noexcept {
   if (!holdsRows()) return E_FAIL;
   if (!row) return E_POINTER;
   return guard([&] {
-    prepareToAdd();
-    requireNotTakenBack(row);
+    prepare();
     const int64_t id = objectIdOf(*row);
     ids_->add({&id, 1});
   });

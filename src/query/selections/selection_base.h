@@ -15,7 +15,6 @@
 #include <vorn/row_changes.h>
 #include <vorn/selections.h>
 #include <vorn/workspace.h>
-#include <vorn/write_counts.h>
 
 #include "framework/events/event_link.h"
 #include "platform/answer.h"
@@ -95,13 +94,14 @@ class SelectionBase
   HRESULT OnChange(IObject*) noexcept override { return S_OK; }
   HRESULT OnRowsDeleted(int64_t count, const int64_t* ids) noexcept override;
 
-  HRESULT OnStartEditing(VARIANT_BOOL) noexcept override { return onEditsEnded(); }
-  HRESULT OnStopEditing(VARIANT_BOOL saved) noexcept override;
+  // No event reports the rows that SQL deletes, so the few ids of row mode are compared once more.
+  HRESULT OnStartEditing(VARIANT_BOOL) noexcept override { return holdsRows() ? suspectAll() : S_OK; }
+  HRESULT OnStopEditing(VARIANT_BOOL) noexcept override { return suspectAll(); }
   HRESULT OnStartEditOperation() noexcept override { return S_OK; }
   HRESULT OnStopEditOperation() noexcept override { return S_OK; }
-  HRESULT OnAbortEditOperation() noexcept override { return onEditsEnded(); }
-  HRESULT OnUndoEditOperation() noexcept override { return onUndoOrRedo(); }
-  HRESULT OnRedoEditOperation() noexcept override { return onUndoOrRedo(); }
+  HRESULT OnAbortEditOperation() noexcept override { return suspectAll(); }
+  HRESULT OnUndoEditOperation() noexcept override { return suspectAll(); }
+  HRESULT OnRedoEditOperation() noexcept override { return suspectAll(); }
 
  protected:
   explicit SelectionBase(const SelectionRules& rules) noexcept : rules_(rules) {}
@@ -121,15 +121,15 @@ class SelectionBase
   }
   // Connects the events before `makeStore` is called, so that nothing can fail once the ids are stored.
   void setUp(Target target, const std::function<std::shared_ptr<IdStore>()>& makeStore);
-  // Hides the ids of deleted rows, and shows those of restored ones. Removes those of rows that were taken back,
-  // because other rows may get them.
+  // Hides the ids of deleted rows, and shows those of restored ones.
   void followRows();
-  // Makes followRows compare all ids with the table.
-  void suspectAll() noexcept { areAllSuspect_ = true; }
+  // Makes followRows compare all ids with the table, as it does by itself after a rollback that the table has counted.
+  HRESULT suspectAll() noexcept {
+    areAllSuspect_ = true;
+    return S_OK;
+  }
   // Like followRows, but throws before a set-up.
   void prepare();
-  // The same before ids are added.
-  void prepareToAdd();
   void convertToIds();
   // Copies the ids to a store from newStore.
   void renewStore();
@@ -143,25 +143,10 @@ class SelectionBase
   // What reports the changes of the target's rows.
   struct RowWatch {
     EventLink tableEvents, editEvents;
-    Ref<ITableWriteCounts> counter;   // may be null
-    uint64_t rollbacks = 0;           // the rollbacks that are accounted for
-    Ref<ITableWriteHistory> history;  // may be null
-    // The last write before ids were added, or all were compared. Until it is taken back, no rollback can remove a
-    // selected row: it can only restore deleted ones.
-    int64_t lastWrite = 0;
-
-    uint64_t comparedAt = 0;  // the value of reversalsOfProcess when the ids were last right
-
-    void noteLastWrite();
-    bool mayHaveLostRows() const;
-    bool wasTakenBack(int64_t id) const;
+    uint64_t rollbacks = 0;  // those that the table had counted when the ids were last right
   };
 
-  RowWatch watchRows(ITable* table);
-  void compareSuspects();
-  static uint64_t rollbacksOf(ITableWriteCounts& counter);
-  HRESULT onEditsEnded() noexcept;
-  HRESULT onUndoOrRedo() noexcept;
+  RowWatch watchRows(ITable& table);
   Ids rowsKeptBySetUp(ITable* table);
   std::shared_ptr<IdStore> storeWith(const Target& target, IdSpan ids) const;
   HRESULT requireValidList(int64_t count, const int64_t* oids) const noexcept;
