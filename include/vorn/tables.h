@@ -128,7 +128,8 @@ struct IClass : IUnknown {
   // field, and none of its other properties, such as the alias, the domain or the length.
   virtual HRESULT AddField(IField* field) noexcept = 0;
   // Deletes the field of that name, and every index that includes it. Fails with error::FieldNotFound, or with
-  // error::FieldError for the ObjectID, shape or subtype field.
+  // error::FieldError for the ObjectID, shape or subtype field, and while a view shows the field or the query of any
+  // view is invalid. The message then names the view.
   virtual HRESULT DeleteField(IField* field) noexcept = 0;
   // Creates an index. Its fields are matched by name (error::FieldNotFound). The shape field is indexed
   // automatically and returns error::NotSupported. If the name is taken, returns error::InvalidSql.
@@ -267,7 +268,9 @@ struct IDataset : IUnknown {
   // a topology or geometric network cannot be dropped (error::NotSupported).
   virtual HRESULT Delete() noexcept = 0;
   virtual HRESULT CanRename(VARIANT_BOOL* can) noexcept = 0;
-  virtual HRESULT Rename(BSTR name) noexcept = 0;  // error::TableExists or error::InvalidName
+  // Fails with error::TableExists or error::InvalidName. While the query of a view is invalid, renaming a table fails
+  // with error::InvalidSql, and the message names the view.
+  virtual HRESULT Rename(BSTR name) noexcept = 0;
 };
 struct IEnumDataset : IUnknown {
   static constexpr Guid iid{"2D04C044-7766-11D0-B77D-00805F7CED21"};

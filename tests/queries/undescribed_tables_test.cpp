@@ -192,23 +192,17 @@ TEST_F(UndescribedTables, ABrokenViewLeavesTheOtherDatasetsListed) {
   EXPECT_EQ(outline(datasetsOf(workspace)), "Lands Southern Towns Wells");
   EXPECT_EQ(outline(namesOf(workspace)), "Broken Lands Southern Towns Wells");
 
-  // SQLite itself would refuse both.
-  const auto towns = openTable(workspace, u"Towns");
-  execute(u"CREATE VIEW Northern AS SELECT Land FROM Towns");
-  execute(u"CREATE VIEW Uneven AS SELECT Land FROM Towns UNION SELECT Land, Name FROM Towns");
-  const std::string path = folder.file();
-  runAsOtherTool(path, "CREATE VIEW Sorted AS SELECT Name FROM Towns ORDER BY Name COLLATE THEIR_OWN");
-  ASSERT_EQ(query<IDataset>(towns)->Rename(BString(u"Places")), S_OK) << lastError();
-  EXPECT_EQ(count(openTable(workspace, u"Northern")), 4);
-  EXPECT_EQ(towns->DeleteField(fieldOf(towns, u"Land").get()), error::FieldError) << "a view shows it";
-  EXPECT_THAT(rowsIn(path, "SELECT sql FROM sqlite_schema WHERE name = 'Sorted'"),
-              testing::ElementsAre(testing::HasSubstr("Places")));
   const auto lands = openTable(workspace, u"Lands");
-  ASSERT_EQ(lands->DeleteField(fieldOf(lands, u"Rank").get()), S_OK) << lastError();
+  EXPECT_EQ(query<IDataset>(lands)->Rename(BString(u"Countries")), error::InvalidSql);
+  EXPECT_THAT(lastError(), testing::HasSubstr("view Broken"));
+  EXPECT_EQ(lands->DeleteField(fieldOf(lands, u"Rank").get()), error::FieldError);
+  EXPECT_THAT(lastError(), testing::HasSubstr("view Broken"));
   ASSERT_EQ(openTable(workspace, u"Wells")->AddField(newField(u"Gone", vornFieldTypeString).get()), S_OK);
   EXPECT_EQ(count(openTable(workspace, u"Broken")), 0);
-  execute(u"DROP TABLE Wells");
   ASSERT_EQ(query<IDataset>(lands)->Rename(BString(u"Countries")), S_OK) << lastError();
+  ASSERT_EQ(lands->DeleteField(fieldOf(lands, u"Rank").get()), S_OK) << lastError();
+  const auto towns = openTable(workspace, u"Towns");
+  EXPECT_EQ(towns->DeleteField(fieldOf(towns, u"Name").get()), error::FieldError) << "a view shows it";
 }
 
 // The connection keeps compiled statements, which must not outlive the schema for which they were compiled.

@@ -868,40 +868,15 @@ void dropTable(Connection& connection, const TableSchema& table) {
 
 namespace {
 
-bool isBrokenView(Connection& connection, std::u16string_view name) {
+// Renames a table or drops a column. SQLite refuses both if a view is broken, or would be. Its message names the view,
+// but seems to say that a table or column is missing.
+void alterTable(Connection& connection, const std::string& sql, HRESULT refusal) {
   try {
-    connection.prepare("SELECT * FROM " + quotedName(name));
-    return false;
+    connection.run(sql);
   } catch (const Failure& failure) {
-    const auto mentions = [&](std::u16string_view part) { return failure.message.find(part) != std::u16string::npos; };
-    // While it alters a table, SQLite accepts functions and collations that it does not know.
-    return failure.result == error::TableNotFound || failure.result == error::ColumnNotFound ||
-           (failure.result == error::InvalidSql && !mentions(u"function") && !mentions(u"collation sequence"));
+    if (!isOfBrokenView(failure)) throw;
+    throw Failure(refusal, failure.message);
   }
-}
-
-// Renames a table or drops a column. SQLite refuses both while the query of any view does not compile, so such views
-// are dropped and created again. It must run inside a Change.
-void alterTable(Connection& connection, const std::string& sql) {
-  // Other programs may have views with "text" as a string.
-  const Connection::Settings strings(connection, {SQLITE_DBCONFIG_DQS_DML, SQLITE_DBCONFIG_DQS_DDL}, true);
-  std::vector<std::u16string> broken;
-  {
-    Statement views = connection.prepare("SELECT name FROM sqlite_schema WHERE type = 'view'");
-    while (views.step())
-      if (std::u16string name = views.text(0); isBrokenView(connection, name)) broken.push_back(std::move(name));
-  }
-  std::vector<std::string> definitions;  // also of their triggers
-  for (const std::u16string& view : broken) {
-    {
-      Statement parts =
-          connection.prepare("SELECT sql FROM sqlite_schema WHERE tbl_name = ? ORDER BY type = 'trigger'", view);
-      while (parts.step()) definitions.emplace_back(parts.characters(0));
-    }
-    connection.run("DROP VIEW " + quotedName(view));
-  }
-  connection.run(sql);
-  for (const std::string& definition : definitions) connection.run(definition);
 }
 
 // If another program has renamed the table, its triggers still exist. Those of the spatial index would fail without it,
@@ -927,7 +902,7 @@ void renameTable(Connection& connection, const TableSchema& table, std::u16strin
     renameTable(connection, loadTable(connection, table.name + kDeltaSuffix), std::u16string(name) + kDeltaSuffix);
   std::string from = table.sqlName;
   const auto rename = [&](const std::string& to) {
-    alterTable(connection, fmt::format("ALTER TABLE {} RENAME TO {}", from, to));
+    alterTable(connection, fmt::format("ALTER TABLE {} RENAME TO {}", from, to), error::InvalidSql);
     from = to;
   };
   if (FoldCaseEqual()(name, table.name))
@@ -1032,12 +1007,8 @@ void deleteField(Connection& connection, const TableSchema& table, int field) {
   if (deleted.type == vornFieldTypeGlobalID)
     connection.run("DROP TRIGGER IF EXISTS " + globalIdTrigger(table, deleted));
   stopMeasuring(connection, table, field);
-  try {
-    alterTable(connection, fmt::format("ALTER TABLE {} DROP COLUMN {}", table.sqlName, deleted.sqlName));
-  } catch (const Failure& failure) {
-    if (failure.result != error::ColumnNotFound) throw;
-    throw Failure(error::FieldError, u"The field " + deleted.name + u" is still used: " + failure.message);
-  }
+  alterTable(connection, fmt::format("ALTER TABLE {} DROP COLUMN {}", table.sqlName, deleted.sqlName),
+             error::FieldError);
   if (table.id >= 0) {
     deleteAttributeRules(connection, table.id, std::nullopt, deleted.name);
     for (const char* part : {"DefaultValues", "FieldInfo"})
