@@ -47,6 +47,7 @@ struct IQueryFilter : IUnknown {
   //   Acidity BETWEEN 0.299999 AND 0.300001.
   // - Timestamps with a UTC offset are compared as text. For the order in time, convert them to UTC:
   //   datetime(Taken) > '2024-05-06 10:30:00'.
+  // - In the names of tables and fields in a subquery, only the case of ASCII letters is ignored.
   // - There are no parameters. Double every single quote in a string that you put into a clause.
   virtual HRESULT put_WhereClause(BSTR clause) noexcept = 0;
   virtual HRESULT get_OutputSpatialReference(BSTR fieldName, ISpatialReference** reference) noexcept = 0;

@@ -5,8 +5,9 @@
 //   error::ColumnNotFound, error::InvalidSql or error::SqlWithComments. They can only form one reading statement.
 // - A field is named Column in a query over one table, and Table.Column in a query over several. ICursor::FindField
 //   accepts both forms. The type of an expression is inferred from its values.
-// - If a column shows several fields, because the query unites tables with UNION, it has a domain or a coordinate
-//   system only if they all have the same. Its type holds the values of all: if necessary, it is inferred from them.
+// - If the query or one of its views unites tables with UNION, a field has only the type that is declared in one of
+//   them, and neither a domain nor a coordinate system. Reading a value of another type fails with
+//   error::ValueTypeMismatch.
 // - The cursor of Evaluate does not recycle. It returns the rows as they were when it was opened.
 #pragma once
 

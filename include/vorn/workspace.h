@@ -61,9 +61,7 @@ struct IWorkspace : IUnknown {
   // alter tables, create triggers or temporary objects, attach files, set pragmas or vacuum the file fail with
   // error::NotSupported. In the library's own tables, SQL and other programs must write dates like
   // '2024-05-06 07:08:09', '2024-05-06' in a DateOnly and '07:08:09' in a TimeOnly field, timestamps like
-  // '2024-05-06T07:08:09+02:00', and GUIDs in braces, because clauses compare the stored text. In tables that
-  // other programs have made with SQL, dates and numbers are compared as they are stored, so a clause may find other
-  // rows than in a search (see undescribed_tables.h).
+  // '2024-05-06T07:08:09+02:00', and GUIDs in braces, because clauses compare the stored text.
   virtual HRESULT ExecuteSQL(BSTR statement) noexcept = 0;
 };
 

@@ -305,67 +305,6 @@ TEST_F(OneFile, MayHaveNamesThatNeedQuotes) {
   }
 }
 
-// Other programs store equal dates in several forms, and declare columns that ignore the case.
-TEST_F(OneFile, FindsTheSameRowsOfForeignTablesOnEachWay) {
-  const struct {
-    const char *type, *value, *otherType, *otherValue;
-    bool areEqual, isDatabaseJoin;
-  } cases[] = {
-      {"TEXT", "Oak", "VARCHAR(9)", "OAK", false, true},
-      {"TEXT COLLATE NOCASE", "Oak", "TEXT", "OAK", true, false},
-      {"TEXT COLLATE NOCASE", "Oak", "TEXT COLLATE NOCASE", "OAK", true, false},
-      {"TEXT COLLATE NOCASE", "\u00E9", "TEXT COLLATE NOCASE", "\u00C9", true, false},
-      {"TEXT COLLATE RTRIM", "Oak", "TEXT COLLATE RTRIM", "Oak ", false, false},
-      {"STRING", "5", "TEXT", "05", false, false},
-      {"TIMESTAMP", "2024-05-31 12:00:00", "TIMESTAMP", "2024-05-31 12:00:00", true, false},
-      {"DATETIME", "2024-05-31T12:00:00", "DATETIME", "1717156800", true, false},
-      {"DATETIME", "2024-05-31T12:00Z", "TEXT", "2024-05-31 12:00:00", true, false},
-      {"DATETIME", "2024-05-31", "DATETIME", "2024-05-31 00:00:00", true, false},
-      {"INTEGER", "", "INTEGER", "", false, true},
-      {"INTEGER", "5", "BIGINT", "5", true, true},
-  };
-  for (int number = 0; const auto& [type, value, otherType, otherValue, areEqual, isDatabaseJoin] : cases) {
-    SCOPED_TRACE(std::string(type) + ' ' + value + ", " + otherType + ' ' + otherValue);
-    const auto make = [&](const std::string& name, const std::string& declared, const std::string& stored) {
-      execute(treeFile, toUtf16("CREATE TABLE " + name + " (ID INTEGER PRIMARY KEY, V " + declared + ")").c_str());
-      execute(treeFile, toUtf16("INSERT INTO " + name + " (V) VALUES ('" + stored + "')").c_str());
-      return openTable(treeFile, toUtf16(name).c_str());
-    };
-    ++number;
-    const auto one = make("One" + std::to_string(number), type, value);
-    const auto other = make("Other" + std::to_string(number), otherType, otherValue);
-    const auto related = relate(one, other, u"V", u"V", vornRelCardinalityOneToOne);
-    for (const bool isForward : {false, true})
-      for (const bool staysInMemory : {false, true}) {
-        const auto joined = openJoin(related, {.isForward = isForward, .staysInMemory = staysInMemory});
-        EXPECT_EQ(count(joined), areEqual) << isForward << staysInMemory;
-        EXPECT_EQ(pathOf(joined) == JoinPath::Database, isDatabaseJoin && !staysInMemory);
-      }
-  }
-}
-
-TEST_F(OneFile, FindsDaysAndDatesInTheSameColumnOfAView) {
-  const auto make = [&](const char16_t* name, vornFieldType type) {
-    const auto table = newTable(treeFile, name, newFields({newField(u"ID", vornFieldTypeOID), newField(u"Day", type)}));
-    insert(table, {{}, Variant::ofDate(45443)});
-    return table;
-  };
-  const auto days = make(u"Days", vornFieldTypeDateOnly), times = make(u"Times", vornFieldTypeDate);
-  execute(treeFile, u"CREATE TABLE Others (Day DATETIME)");
-  execute(treeFile, u"INSERT INTO Others VALUES ('2024-05-31T00:00Z')");
-  for (const char16_t* united : {u"Days", u"Others"}) {
-    execute(
-        treeFile,
-        (u"CREATE VIEW United AS SELECT Day FROM Times UNION ALL SELECT Day FROM " + std::u16string(united)).c_str());
-    for (const auto& origin : {days, times})
-      for (const bool staysInMemory : {false, true}) {
-        const auto related = relate(origin, openTable(treeFile, u"United"), u"Day", u"Day");
-        EXPECT_EQ(count(openJoin(related, {.staysInMemory = staysInMemory})), 2) << toUtf8(united) << staysInMemory;
-      }
-    execute(treeFile, u"DROP VIEW United");
-  }
-}
-
 // Both ways return values of the same types, also for a missing destination row.
 TEST_P(JoinedTable, ReturnsEveryTypeOfValue) {
   const vornFieldType types[] = {vornFieldTypeSmallInteger,

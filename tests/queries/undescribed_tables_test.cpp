@@ -1,6 +1,5 @@
 #include <gmock/gmock.h>
 
-#include <ctime>
 #include <functional>
 #include <utility>
 
@@ -8,7 +7,6 @@
 #include <vorn/undescribed_tables.h>
 
 #include "bulk_load/loading.h"
-#include "core/sql/time_limit.h"
 #include "datasets/listed.h"
 #include "framework/cloning/cloning.h"
 #include "queries/towns.h"
@@ -124,9 +122,10 @@ TEST_F(UndescribedTables, ValuesAreReadAsWhatTheyAreOrRefused) {
       {"DATETIME", "1717156800000", kRefused},
       {"DATETIME", "''", "null"},
       {"DATE", "'2024-05-31'", "2024-05-31"},
-      {"DATE", "'2024-05-31 12:00:00'", "2024-05-31 12:00:00"},
+      {"DATE", "'2024-05-31 12:00:00'", kRefused},
       {"DATE", "'31.5.2024'", kRefused},
       {"TIME", "'12:00'", "12:00:00"},
+      {"TIME", "'2024-05-31 12:00'", kRefused},
       {"TIME", "43200", kRefused},
   };
   for (int number = 0; const auto& [type, sql, value] : cases) {
@@ -144,9 +143,6 @@ TEST_F(UndescribedTables, ValuesAreReadAsWhatTheyAreOrRefused) {
       EXPECT_THAT(lastError(), testing::AllOf(testing::HasSubstr("Row 7"), testing::HasSubstr("column V")));
     }
     EXPECT_EQ(rowsOf(rows), "8,null");
-    if (value && ask(*fieldOf(table, u"V"), &IField::get_VarType) == VT_DATE) {
-      EXPECT_EQ(count(table, where(toUtf16("V = '" + std::string(value) + "'").c_str())), *value != 'n');
-    }
 
     const std::u16string copy = toUtf16("Copy" + name);
     EXPECT_EQ(copyTable(table, workspace, copy.c_str()), value ? S_OK : error::ValueTypeMismatch);
@@ -229,7 +225,7 @@ TEST_F(UndescribedTables, AreDescribedAnewAfterEachChange) {
   runAsOtherTool(folder.file(), "CREATE VIEW Halves AS SELECT Land / 2.0 AS N FROM Towns");
   EXPECT_EQ(rows(u"Halves"), "1;0.5;1") << "SQLite gives this schema the number of the one that was rolled back";
 
-  execute(u"CREATE TABLE Visits (N INTEGER, Note TEXT, Day DATE, Moment DATE)");
+  execute(u"CREATE TABLE Visits (N INTEGER, Note TEXT, Day DATE, Moment DATETIME)");
   execute(u"INSERT INTO Visits VALUES (1, 'dry', '2024-05-31', '2024-05-31 12:00:00')");
   execute(u"CREATE VIEW Latest AS SELECT * FROM Visits");
   const auto visits = openTable(workspace, u"Visits"), latest = openTable(workspace, u"Latest");
@@ -239,7 +235,7 @@ TEST_F(UndescribedTables, AreDescribedAnewAfterEachChange) {
   execute(u"DROP VIEW Latest");
   runAsOtherTool(
       folder.file(),
-      "CREATE TABLE Sorted (N INTEGER, Moment DATE, Day DATE); INSERT INTO Sorted SELECT N, Moment, Day FROM "
+      "CREATE TABLE Sorted (N INTEGER, Moment DATETIME, Day DATE); INSERT INTO Sorted SELECT N, Moment, Day FROM "
       "Visits; DROP TABLE Visits; ALTER TABLE Sorted RENAME TO Visits");
   EXPECT_EQ(rows(u"Visits"), "1,2024-05-31 12:00:00,2024-05-31");
 
@@ -304,60 +300,35 @@ TEST_F(UndescribedTables, AnObjectIdIsNotGivenToAnotherRow) {
   insert(elsewhere, {});
 }
 
-// SQLite declares the types of the first part, but names the tables of the last one.
-TEST_F(UndescribedTables, AViewThatUnitesTablesShowsTheValuesOfAll) {
+TEST_F(UndescribedTables, AViewThatUnitesTablesShowsValuesOfTheDeclaredType) {
   execute(u"CREATE TABLE Earlier AS SELECT * FROM Towns WHERE Land = 1");
-  execute(u"CREATE TABLE Days (Day DATE)");
-  execute(u"INSERT INTO Days VALUES ('2024-05-31')");
-  execute(u"CREATE TABLE Times (At DATE)");
-  execute(u"INSERT INTO Times VALUES ('2024-05-30T10:00:00')");
-  execute(u"CREATE TABLE Sizes (Size DOUBLE)");
-  execute(u"INSERT INTO Sizes VALUES (0.5)");
+  execute(u"CREATE TABLE Days (Day DATE, Code TEXT)");
+  execute(u"INSERT INTO Days VALUES ('2024-05-31', '007')");
+  constexpr const char* kRefused = nullptr;
   for (const auto& [sql, rows] :
        {std::pair{u"SELECT Shape FROM Earlier UNION ALL SELECT Shape FROM Towns WHERE Land = 1", "shape;shape"},
-        std::pair{u"SELECT Day FROM Days UNION ALL SELECT At FROM Times", "2024-05-31;2024-05-30 10:00:00"},
-        std::pair{u"SELECT At FROM Times UNION ALL SELECT Day FROM Days", "2024-05-30 10:00:00;2024-05-31"},
-        std::pair{u"SELECT 'none' AS Day UNION ALL SELECT Day FROM Days", "none;2024-05-31"},
-        std::pair{u"SELECT Land FROM Towns WHERE Land = 1 UNION ALL SELECT Size FROM Sizes", "1;0.5"},
+        std::pair{u"SELECT Day FROM Days UNION ALL SELECT Day FROM Days", "2024-05-31;2024-05-31"},
         std::pair{u"SELECT NULL AS Land UNION ALL SELECT Land FROM Towns WHERE Land = 1", "null;1"},
-        std::pair{u"SELECT NULL AS Name UNION ALL SELECT Name FROM Towns WHERE Land = 1", "null;Elm"},
         std::pair{u"SELECT NULL AS Shape UNION ALL SELECT Shape FROM Towns WHERE Land = 1", "null;shape"},
-        std::pair{u"SELECT NULL AS Day UNION ALL SELECT Day FROM Days UNION ALL SELECT At FROM Times",
-                  "null;2024-05-31;2024-05-30 10:00:00"},
-        std::pair{u"SELECT NULL AS a UNION ALL SELECT Rank FROM Lands UNION ALL SELECT Name FROM Lands",
-                  "null;7;9;North;South"}}) {
+        std::pair{u"SELECT Shape FROM Towns WHERE Land = 1 UNION ALL SELECT NULL", "shape;null"},
+        std::pair{u"SELECT NULL AS S UNION ALL SELECT Shape FROM Towns WHERE Land = 1 UNION ALL SELECT NULL",
+                  "null;shape;null"},
+        std::pair{u"SELECT Land FROM Towns WHERE Land = 1 UNION ALL SELECT Code FROM Days", "1;007"},
+        std::pair{u"SELECT Code FROM Days UNION ALL SELECT Land FROM Towns", kRefused}}) {
+    SCOPED_TRACE(toUtf8(sql));
     execute((u"CREATE VIEW United AS " + std::u16string(sql)).c_str());
-    EXPECT_EQ(rowsOf(search(openTable(workspace, u"United"))), rows);
-    EXPECT_EQ(rowsOf(evaluate({u"United"})), rows);
+    const auto united = openTable(workspace, u"United");
+    for (const auto& found : {search(united), evaluate({u"United"})})
+      if (rows)
+        EXPECT_EQ(rowsOf(found), rows);
+      else
+        EXPECT_EQ(found->NextRow(Ref<IRow>().out()), error::ValueTypeMismatch) << "7 in place of 007";
+    EXPECT_EQ(query<IFeatureClass>(united) != nullptr, std::u16string_view(sql).find(u"Shape") != std::u16string::npos);
     execute(u"DROP VIEW United");
   }
   newTable(workspace, u"Codes", newFields({newField(u"Code", vornFieldTypeString, 3)}));
-  execute(u"CREATE VIEW Labels AS SELECT Code FROM Codes UNION ALL SELECT Name FROM Towns");
-  EXPECT_EQ(ask(*fieldOf(openTable(workspace, u"Labels"), u"Code"), &IField::get_Length), 0) << "names may be longer";
-}
-
-// As of one table for each month.
-TEST_F(UndescribedTables, TheTimeToDescribeAViewGrowsWithTheTablesThatItUnites) {
-  std::u16string columns, definitions;
-  for (int i = 0; i < 50; ++i) {
-    const std::u16string name = u'c' + toUtf16(std::to_string(i));
-    columns += (i ? u", " : u"") + name;
-    definitions += (i ? u", " : u"") + name + u" TEXT";
-  }
-  execute((u"CREATE TABLE May (" + definitions + u')').c_str());
-  const auto timeFor = [&](int tables) {
-    std::u16string view = u"CREATE VIEW Months AS SELECT " + columns + u" FROM May";
-    for (int i = 1; i < tables; ++i) view += u" UNION ALL SELECT " + columns + u" FROM May";
-    execute(view.c_str());
-    const std::clock_t start = std::clock();
-    EXPECT_EQ(count(openTable(workspace, u"Months")), 0);
-    EXPECT_EQ(rowsOf(evaluate({u"Months"})), "");
-    const std::clock_t end = std::clock();
-    execute(u"DROP VIEW Months");
-    return end - start;
-  };
-  const std::clock_t few = timeFor(100);
-  EXPECT_LT(timeFor(400), 10 * few) << "with the square of their number, it would be 16 times";
+  execute(u"CREATE VIEW Labels AS SELECT Name FROM Towns UNION ALL SELECT Code FROM Codes");
+  EXPECT_EQ(ask(*fieldOf(openTable(workspace, u"Labels"), u"Name"), &IField::get_Length), 0) << "names may be longer";
 }
 
 TEST_F(UndescribedTables, ColumnsWithoutATypeHaveThatOfTheirValues) {
@@ -397,34 +368,6 @@ TEST_F(UndescribedTables, AColumnWithoutATypeTakesOrdinaryValuesBeforeItHasAny) 
   EXPECT_EQ(rows->NextRow(Ref<IRow>().out()), error::ValueTypeMismatch);
 }
 
-// Other programs store both days and times in DATE and TIME columns.
-TEST_F(UndescribedTables, ADateColumnHasTheTypeOfItsFirstRows) {
-  const struct {
-    const char *declared, *values;
-    vornFieldType type;
-  } cases[] = {
-      {"date", "(NULL)", vornFieldTypeDate},
-      {"date", "('2024-05-31')", vornFieldTypeDateOnly},
-      {"date", "('2024-05-31'), ('2024-06-01 00:00:00')", vornFieldTypeDateOnly},
-      {"date", "(1717113600)", vornFieldTypeDateOnly},
-      {"date", "('2024-05-31'), ('2024-06-01T12:00Z')", vornFieldTypeDate},
-      {"date", "('2024-05-31 00:00:00')", vornFieldTypeDate},
-      {"date", "(1717156800)", vornFieldTypeDate},
-      {"TIME", "(NULL)", vornFieldTypeTimeOnly},
-      {"TIME", "('12:30'), ('00:00:00')", vornFieldTypeTimeOnly},
-      {"TIME", "('12:30'), ('2024-05-31 00:00')", vornFieldTypeDate},
-  };
-  for (int number = 0; const auto& [declared, values, type] : cases) {
-    SCOPED_TRACE(values);
-    const std::string name = "T" + std::to_string(++number);
-    execute(toUtf16("CREATE TABLE " + name + " (Day " + declared + ")").c_str());
-    execute(toUtf16("INSERT INTO " + name + " VALUES " + values).c_str());
-    execute(toUtf16("CREATE VIEW Of" + name + " AS SELECT Day AS D FROM " + name).c_str());
-    EXPECT_EQ(ask(*fieldOf(openTable(workspace, toUtf16(name).c_str()), u"Day"), &IField::get_Type), type);
-    EXPECT_EQ(ask(*fieldOf(openTable(workspace, toUtf16("Of" + name).c_str()), u"D"), &IField::get_Type), type);
-  }
-}
-
 TEST_F(UndescribedTables, ADayIsStoredAndFoundLikeThoseOfOtherPrograms) {
   execute(u"CREATE TABLE Visits (ID INTEGER PRIMARY KEY, Day DATE)");
   execute(u"INSERT INTO Visits VALUES (1, '2024-05-31'), (2, '2024-05-30')");
@@ -435,82 +378,24 @@ TEST_F(UndescribedTables, ADayIsStoredAndFoundLikeThoseOfOtherPrograms) {
   EXPECT_THAT(rowsIn(folder.file(), "SELECT count(*) FROM Visits WHERE Day = '2024-05-31'"), testing::ElementsAre("3"));
 }
 
-// While a query or table is open, the fields of others agree with it about what the column holds.
-TEST_F(UndescribedTables, AFieldOfDaysShowsDaysInAllSearches) {
-  execute(u"CREATE TABLE Visits (ID INTEGER PRIMARY KEY, Day DATE, N INTEGER)");
-  execute(u"INSERT INTO Visits VALUES (1, '2024-05-31', 5), (2, '2024-05-30', 5)");
-  const auto found = openQuery({u"Visits", u"ID", u"Day = '2024-05-31'"});
-  execute(u"INSERT INTO Visits VALUES (3, '2024-05-31 12:00:00', 5), (4, 2460462, 5)");
-  const auto visits = openTable(workspace, u"Visits");
-  EXPECT_EQ(rowsOf(search(found)), "1;3;4");
-  constexpr char kRows[] = "1,2024-05-31,5;3,2024-05-31,5;4,2024-05-31,5";
-  for (const char16_t* clause :
-       {u"Day = '2024-05-31'", u"Day = '2024-05-31' AND ID > (SELECT 0)", u"Day = (SELECT MAX(Day) FROM Visits)",
-        u"Day IN (SELECT Day FROM Visits WHERE ID = 3)"}) {
-    SCOPED_TRACE(toUtf8(clause));
-    EXPECT_EQ(rowsOf(search(visits, where(clause))), kRows);
-    EXPECT_EQ(rowsOf(evaluate({u"Visits", u"*", clause})), kRows);
-    EXPECT_EQ(rowsOf(search(openQuery({u"Visits"}), where(clause))), kRows);
-  }
-  for (const char16_t* tables : {u"Visits a JOIN Visits b USING (Day)", u"Visits a JOIN Visits b ON a.Day = b.Day"})
-    EXPECT_EQ(rowsOf(evaluate({tables, u"b.ID, b.Day, b.N", u"a.ID = 1"})), kRows);
-  EXPECT_EQ(rowsOf(evaluate({u"Visits", u"Day, COUNT(*)", u"", u"", u"GROUP BY Day"})), "2024-05-30,1;2024-05-31,3");
-
-  const auto row = getRow(visits, 3);
-  setValue(row, 2, 6);
-  ASSERT_EQ(row->Store(), S_OK) << lastError();
-  EXPECT_THAT(rowsIn(folder.file(), "SELECT Day FROM Visits WHERE N = 6"), testing::ElementsAre("2024-05-31 12:00:00"));
-}
-
-TEST_F(UndescribedTables, CopiesAcceptTheValuesThatSqlDoesNotCheck) {
-  execute(u"CREATE TABLE Loose (ID INTEGER PRIMARY KEY, A VARCHAR(3), B VARCHAR(3), N INTEGER NOT NULL)");
-  execute(u"INSERT INTO Loose VALUES (1, 'Quercus', 'Oak', '')");
+TEST_F(UndescribedTables, CopiesAcceptTheLengthsThatSqlDoesNotCheck) {
+  execute(u"CREATE TABLE Loose (ID INTEGER PRIMARY KEY, A VARCHAR(3), B VARCHAR(3))");
+  execute(u"INSERT INTO Loose VALUES (1, 'Quercus', 'Oak')");
   const auto loose = openTable(workspace, u"Loose");
   // Record sets and joins make their own tables with these fields.
   EXPECT_EQ(ask(*fieldOf(loose, u"A"), &IField::get_Length), 0);
   EXPECT_EQ(ask(*fieldOf(openQuery({u"Loose, Lands"}), u"Loose.A"), &IField::get_Length), 0);
   ASSERT_EQ(copyTable(loose, workspace, u"Copied"), S_OK) << lastError();
-  EXPECT_EQ(rowsOf(search(openTable(workspace, u"Copied"))), "1,Quercus,Oak,null");
+  EXPECT_EQ(rowsOf(search(openTable(workspace, u"Copied"))), "1,Quercus,Oak");
 }
 
-TEST_F(UndescribedTables, QueryDefinitionsCompareDatesLikeSearches) {
-  execute(u"CREATE TABLE Visits (ID INTEGER PRIMARY KEY, At DATETIME)");
-  execute(u"INSERT INTO Visits VALUES (1, '2024-05-31T12:00Z'), (2, 1717156800), (3, '2024-05-30')");
-  const auto noons = evaluate({u"Visits AS V", u"ID", u"V.At = '2024-05-31 12:00:00'", u"", u"ORDER BY At, ID"});
-  EXPECT_EQ(rowsOf(noons), "1;2");
-  const auto visits = openQuery({u"Visits"});
-  for (const auto& [date, id] : {std::pair{45443.5, 1}, std::pair{45442.0, 3}}) {
-    const Variant key = Variant::ofDate(date);
-    const int32_t at = 1;
-    Ref<IRow> row;
-    ASSERT_EQ(query<IRowKeyLookup>(visits)->FindRow(1, &at, &key, row.out()), S_OK) << lastError();
-    EXPECT_EQ(textOf(valueOf(row, 0)), std::to_string(id));
-  }
-}
-
-TEST_F(UndescribedTables, QueriesReadDatesAlikeInAllClauses) {
-  execute(u"CREATE TABLE Visits (ID INTEGER PRIMARY KEY, At DATETIME)");
-  execute(u"INSERT INTO Visits VALUES (1, '2024-05-31T14:00+02:00'), (2, 1717156801), (3, '2024-05-31T13:30+02:00')");
-  for (const auto& [texts, rows] :
-       {std::pair{Texts{u"Visits", u"MAX(At) AS At, strftime('%H', At)"}, "2024-05-31 12:00:01,12"},
-        std::pair{Texts{u"Visits", u"strftime('%M', At) AS M, COUNT(*)", u"", u"", u"GROUP BY strftime('%M', At)"},
-                  "00,2;30,1"},
-        std::pair{Texts{u"Visits", u"At", u"ID = 2"}, "2024-05-31 12:00:01"},
-        std::pair{Texts{u"Visits a JOIN Visits b ON strftime('%M', a.At) = strftime('%M', b.At) AND a.ID < b.ID",
-                        u"a.ID, b.ID"},
-                  "1,2"},
-        std::pair{Texts{u"Visits a JOIN Visits b USING (At)", u"a.ID", u"b.ID = 2"}, "2"}})
-    EXPECT_EQ(rowsOf(evaluate(texts)), rows);
-}
-
-// The subqueries of a clause read the same dates as the clause, and find the same names.
 TEST_F(UndescribedTables, ASubqueryComparesLikeItsClause) {
   execute(u"CREATE TABLE Visits (ID INTEGER PRIMARY KEY, Who TEXT, At DATETIME)");
   execute(
-      u"INSERT INTO Visits VALUES (1, 'Ann', '2024-05-31T14:00+02:00'), (2, 'Ann', 1717243200), "
-      u"(3, 'Ben', '2024-05-30T10:00:00')");
+      u"INSERT INTO Visits VALUES (1, 'Ann', '2024-05-31 12:00:00'), (2, 'Ann', '2024-06-01 12:00:00'), "
+      u"(3, 'Ben', '2024-05-30 10:00:00')");
   execute(u"CREATE TABLE Bäume (ID INTEGER PRIMARY KEY, Höhe REAL, Seen DATETIME, OID TEXT)");
-  execute(u"INSERT INTO Bäume VALUES (1, 5, 1717243200, 'a'), (2, 7, NULL, 'b')");
+  execute(u"INSERT INTO Bäume VALUES (1, 5, '2024-06-01 12:00:00', 'a'), (2, 7, NULL, 'b')");
   const auto visits = openTable(workspace, u"Visits");
   for (const auto& [clause, ids] : std::initializer_list<std::pair<const char16_t*, const char*>>{
            {u"At = (SELECT MAX(At) FROM Visits)", "2"},
@@ -518,7 +403,7 @@ TEST_F(UndescribedTables, ASubqueryComparesLikeItsClause) {
            {u"Visits.At IN (SELECT MAX(v.At) FROM main.Visits AS v GROUP BY v.Who)", "2;3"},
            {u"At IN (SELECT main.Visits.At FROM main.Visits WHERE ID > 1)", "2;3"},
            {u"NOT EXISTS (SELECT * FROM Visits AS v WHERE v.Who = Visits.Who AND v.At > Visits.At)", "2;3"},
-           {u"EXISTS (SELECT * FROM BÄUME WHERE SEEN = At AND HÖHE = 5)", "2"},
+           {u"EXISTS (SELECT * FROM Bäume WHERE SEEN = At AND Höhe = 5)", "2"},
            {u"2 = (SELECT COUNT(*) FROM (SELECT Höhe AS Who FROM Bäume GROUP BY Who))", "1;2;3"},
            {u"(SELECT COUNT(*) FROM Towns WHERE At = '2024-05-30 10:00:00') > 0", "3"},
            {u"At = (SELECT MIN(At) FROM (SELECT * FROM visits WHERE Who = 'Ann'))", "1"},
@@ -558,48 +443,8 @@ TEST_F(UndescribedTables, ASubqueryComparesLikeItsClause) {
   // An open query does not need the columns that it does not name.
   execute(u"DROP TABLE Visits");
   execute(u"CREATE TABLE Visits (ID INTEGER PRIMARY KEY, At DATETIME)");
-  execute(u"INSERT INTO Visits VALUES (1, 1717243200)");
+  execute(u"INSERT INTO Visits VALUES (1, '2024-06-01 12:00:00')");
   EXPECT_EQ(count(found), 1);
-}
-
-// Comparing each row with every other one would take minutes.
-TEST_F(UndescribedTables, TablesAreJoinedByTheirDates) {
-  execute(u"CREATE TABLE Readings (ID INTEGER PRIMARY KEY, Taken DATETIME, Photo BLOB)");
-  execute(u"CREATE TABLE Weather (ID INTEGER PRIMARY KEY, Taken DATETIME, Photo BLOB)");
-  execute(
-      u"WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 10000) "
-      u"INSERT INTO Readings SELECT i, 1717243200 + i, x'01' FROM n");
-  execute(u"INSERT INTO Weather SELECT ID, strftime('%Y-%m-%dT%H:%M:%S', Taken, 'unixepoch'), x'02' FROM Readings");
-  constexpr char16_t kFound[] = u"COUNT(*), SUM(r.ID = w.ID), MIN(hex(w.Photo))";
-  for (const Texts& texts : {Texts{u"Readings AS r, Weather AS w", kFound, u"r.Taken = w.Taken"},
-                             Texts{u"Readings AS r LEFT JOIN Weather AS w ON w.Taken = r.Taken", kFound},
-                             Texts{u"Readings AS r LEFT JOIN Weather AS w USING (Taken)", kFound}}) {
-    SCOPED_TRACE(toUtf8(texts.tables));
-    const auto definition = define(texts);
-    limitTime(definition.get(), 10'000);
-    Ref<ICursor> found;
-    ASSERT_EQ(definition->Evaluate(found.out()), S_OK) << lastError();
-    EXPECT_EQ(rowsOf(found), "10000,10000,02");
-  }
-  const auto joined =
-      openQuery({u"Readings, Weather", u"Weather.ID, Weather.Photo", u"Readings.Taken = Weather.Taken"});
-  const auto row = next(search(joined, where(u"Readings.ID = 7")));
-  EXPECT_EQ(textOf(valueOf(row, 0)), "7");
-  EXPECT_EQ(valueOf(row, 1).vt, VT_UNKNOWN);
-}
-
-// Other programs declare columns as TIME that hold a day, too.
-TEST_F(UndescribedTables, QueriesReturnTheDatesOfATable) {
-  execute(u"CREATE TABLE Track (ID INTEGER PRIMARY KEY, At TIME)");
-  execute(u"INSERT INTO Track VALUES (1, '2024-05-31T12:00Z'), (2, '2024-05-31 12:00:00'), (3, '12:30')");
-  const auto track = openTable(workspace, u"Track");
-  const auto stored = rowsOf(search(track));
-  EXPECT_EQ(rowsOf(evaluate({u"Track"})), stored);
-  EXPECT_EQ(rowsOf(search(track, where(u"ID > (SELECT 0)"))), stored);
-  const auto distinct = where(u"");
-  check(distinct->put_SubFields(BString(u"At")));
-  check(query<IQueryFilterDefinition2>(distinct)->put_PrefixClause(BString(u"DISTINCT")));
-  EXPECT_EQ(count(track, distinct), 2);
 }
 
 TEST_F(UndescribedTables, AddedFieldsKeepTheirTypes) {

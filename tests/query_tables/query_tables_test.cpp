@@ -201,15 +201,6 @@ TEST_F(QueryTables, KeysWithTheSameCharactersAreDistinct) {
   EXPECT_EQ(rowsOf(rowsWithIds(halts, {4, 3, 1})), "4,,111;3,null,111;1,11,1");
 }
 
-// Other programs often import missing numbers as empty strings.
-TEST_F(QueryTables, APartOfAKeyMayBeAnEmptyNumber) {
-  execute(u"CREATE TABLE Halts (Line INTEGER, Name TEXT)");
-  execute(u"INSERT INTO Halts VALUES (5, 'Oak'), ('', 'Oak'), ('', 'Elm'), (NULL, 'Fir')");
-  const auto halts = openTable({u"Halts", u"Line,Name"}, u"Line,Name");
-  EXPECT_EQ(rowsOf(rowsWithIds(halts, {3, 1})), "3,null,Fir;1,null,Oak");
-  for (const int id : {1, 2, 3}) EXPECT_TRUE(getRow(halts, id));
-}
-
 // Other programs store days without a time. A clause that names the generated ids is evaluated in memory.
 TEST_F(QueryTables, ADayIsTheSameInMemory) {
   execute(u"CREATE TABLE Visits (Who TEXT, Day DATE)");

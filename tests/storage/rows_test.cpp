@@ -103,20 +103,14 @@ TEST(StoredRowsTest, DatesSortChronologicallyOverTheWholeRange) {
   EXPECT_EQ(count(days, where(u"D < '1899-01-01'")), 3);
 }
 
-// SQLite compares the column of the second table like a number.
 TEST(StoredRowsTest, APartOfADateComparesLikeAString) {
   const Folder folder;
-  const auto workspace = newWorkspace(folder.file());
-  const auto days = newTable(workspace, u"Days",
+  const auto days = newTable(newWorkspace(folder.file()), u"Days",
                              newFields({newField(u"ID", vornFieldTypeOID), newField(u"H\u00F6he", vornFieldTypeDate)}));
   for (const double day : {30000.0, 40000.0, 50000.5}) insert(days, {{}, Variant::ofDate(day)});
-  check(workspace->ExecuteSQL(BString(u"CREATE TABLE Others (ID INTEGER PRIMARY KEY, H\u00F6he DATETIME)")));
-  check(workspace->ExecuteSQL(BString(u"INSERT INTO Others SELECT * FROM Days")));
-  for (const auto& table : {days, openTable(workspace, u"Others")}) {
-    EXPECT_EQ(oidsOf(search(table, where(u"H\u00F6he < '2000'"))), std::vector<int64_t>{1});
-    EXPECT_EQ(oidsOf(search(table, where(u"H\u00D6HE > '2000' AND h\u00F6he < '2010-01'"))), std::vector<int64_t>{2});
-    EXPECT_EQ(oidsOf(search(table, ordered(u"", u"ORDER BY H\u00D6HE DESC"))), (std::vector<int64_t>{3, 2, 1}));
-  }
+  EXPECT_EQ(oidsOf(search(days, where(u"H\u00F6he < '2000'"))), std::vector<int64_t>{1});
+  EXPECT_EQ(oidsOf(search(days, where(u"H\u00D6HE > '2000' AND h\u00F6he < '2010-01'"))), std::vector<int64_t>{2});
+  EXPECT_EQ(oidsOf(search(days, ordered(u"", u"ORDER BY H\u00D6HE DESC"))), (std::vector<int64_t>{3, 2, 1}));
 }
 
 // SQL and other tools can put any number into any column.

@@ -2,7 +2,6 @@
 
 #include <fmt/format.h>
 
-#include <algorithm>
 #include <cmath>
 #include <utility>
 
@@ -131,19 +130,16 @@ KeyField::KeyField(ITable& table, int32_t index)
   name_ = ask(*field, &IField::get_Name).str();
   type_ = other_ = ask(*field, &IField::get_Type);
   comparesNumbers_ = holdsNumbers(type_);
-  comparison_ = comparisonOf(table, index);
   takesSqliteClauses_ = vorn::takesSqliteClauses(table);
-  isConverted_ = comparison_ == ColumnComparison::IgnoringCase;
-  ignoresCase_ = isConverted_ || comparesWithoutCase(table, type_);
+  ignoresCase_ = comparesWithoutCase(table, type_);
 }
 
 void KeyField::relateTo(const KeyField& other) noexcept {
   other_ = other.type_;
   if (type_ != vornFieldTypeString) return;
   comparesNumbers_ = holdsNumbers(other_);
-  const bool hasNoCase = isGuid(other_) || other.comparison_ == ColumnComparison::IgnoringCase;
-  isConverted_ |= comparesNumbers_ || hasNoCase;
-  ignoresCase_ |= hasNoCase;
+  isConverted_ = comparesNumbers_ || isGuid(other_);
+  ignoresCase_ |= isGuid(other_);
 }
 
 int32_t KeyField::indexIn(IRowBuffer& row) const {
@@ -213,12 +209,7 @@ std::u16string KeyField::condition(std::span<const RelationKey> keys) const {
   if (needsMemory()) throw Failure(error::NotSupported, u"The database cannot compare the keys in " + name_ + u'.');
   const std::u16string column = columnInClause(*table_, name_);
   std::u16string clause = column;
-  const bool isOdd = type_ == vornFieldTypeString && comparison_ == ColumnComparison::Differently;
-  if (isOdd) clause = u"CAST(" + column + u" AS TEXT)";
-  if (isConverted_ && comparesNumbers_)
-    clause = u"CAST(" + column + u" AS NUMERIC)";
-  else if (isOdd || isConverted_)
-    clause += isConverted_ ? u" COLLATE NOCASE" : u" COLLATE BINARY";
+  if (isConverted_) clause = comparesNumbers_ ? u"CAST(" + column + u" AS NUMERIC)" : column + u" COLLATE NOCASE";
   const std::u16string converted = clause;
   const bool holdsSingles = type_ == vornFieldTypeString && other_ == vornFieldTypeSingle;
   const bool isList = keys.size() > 1 || mayLackTime() || holdsSingles;
@@ -243,7 +234,6 @@ std::u16string KeyField::condition(std::span<const RelationKey> keys) const {
 }
 
 bool KeyField::comparesInSql(const KeyField& other) const noexcept {
-  if (std::max(comparison_, other.comparison_) >= ColumnComparison::IgnoringCase) return false;
   if (type_ == vornFieldTypeString || other.type_ == vornFieldTypeString) {
     const vornFieldType related = type_ == vornFieldTypeString ? other.type_ : type_;
     return !isGuid(related) && related != vornFieldTypeDate && related != vornFieldTypeSingle;

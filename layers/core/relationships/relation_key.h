@@ -9,7 +9,6 @@
 #include <vorn/ref.h>
 #include <vorn/tables.h>
 
-#include "core/relationships/foreign_columns.h"
 #include "core/schema/field_types.h"
 
 namespace vorn {
@@ -56,9 +55,7 @@ class KeyField {
   // the same type, or both numbers.
   void relateTo(const KeyField& other) noexcept;
   // Whether a search for keys reads the whole table, even if the field has an index.
-  bool needsAllRows() const noexcept {
-    return isConverted_ || comparison_ == ColumnComparison::Differently || needsMemory();
-  }
+  bool needsAllRows() const noexcept { return isConverted_ || needsMemory(); }
   // Whether only keyOf can compare the keys, because the table's database does not convert values as SQLite does.
   bool needsMemory() const noexcept {
     return !takesSqliteClauses_ && (isConverted_ || (isDateType(type_) && !isDateType(other_)));
@@ -79,8 +76,6 @@ class KeyField {
 
   // Whether `a = b` compares the columns of both fields in SQL as their keys compare, whichever of them comes first.
   bool comparesInSql(const KeyField& other) const noexcept;
-  // Whether that comparison also finds empty strings, which are no keys.
-  bool findsEmptyKeys() const noexcept { return comparison_ == ColumnComparison::EmptyAsValue; }
   // Returns the where clause that selects the rows with one of these keys. There must be at least one. Throws
   // error::NotSupported if needsMemory.
   std::u16string condition(std::span<const RelationKey> keys) const;
@@ -94,20 +89,16 @@ class KeyField {
     return (type_ == type && other_ == vornFieldTypeString) || (type_ == vornFieldTypeString && other_ == type);
   }
   // Whether the column holds dates of which some have no time.
-  bool mayLackTime() const noexcept {
-    return (type_ == vornFieldTypeDate && comparison_ == ColumnComparison::Differently) ||
-           (type_ == vornFieldTypeString && other_ == vornFieldTypeDate);
-  }
+  bool mayLackTime() const noexcept { return type_ == vornFieldTypeString && other_ == vornFieldTypeDate; }
 
   Ref<ITable> table_;
   Ref<IFields> fields_;
   int32_t index_;
   std::u16string name_;
   vornFieldType type_, other_;
-  ColumnComparison comparison_;
   bool comparesNumbers_, ignoresCase_;
   bool takesSqliteClauses_;
-  bool isConverted_;  // strings that are compared as numbers or without their case
+  bool isConverted_ = false;  // strings that are compared as numbers or GUIDs
 };
 
 // False for null, and for values that KeyField::keyOf refuses, such as blobs and shapes.

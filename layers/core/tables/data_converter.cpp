@@ -47,7 +47,6 @@ void convertInto(IWorkspace& workspace, ITable& source, IQueryFilter* filter, IF
   AtomicChange change(&workspace);
   removeSubtypeDomains(source, *plan.fields, plan.map, Subtypes::Copied);
   renameTakenDomains(*plan.fields, workspace);
-  acceptForeignNulls(source, *plan.fields, plan.map);
   // A caller who has chosen the names learns that one is refused.
   const auto create = [&] { return createTable(*plan.fields); };
   const Ref<ITable> table = given ? create() : createWithCorrectNames(*plan.fields, workspace, create);

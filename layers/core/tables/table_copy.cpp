@@ -11,7 +11,6 @@
 #include <vorn/virtual_tables.h>
 
 #include "core/errors.h"
-#include "core/relationships/foreign_columns.h"
 #include "core/schema/column_lookup.h"
 #include "core/schema/field_lookup.h"
 #include "core/schema/field_types.h"
@@ -345,34 +344,6 @@ void renameTakenDomains(IFields& fields, IWorkspace& workspace) {
     const auto copy = queryOrThrow<IFieldEdit>(cloneObject(field.get()));
     check(copy->putref_Domain(usable.get()));
     check(queryOrThrow<IFieldsEdit>(&fields)->putref_Field(i, copy.get()));
-  }
-}
-
-void acceptForeignNulls(ITable& source, IFields& fields, const FieldMap& map) {
-  // Joined tables and queries only show the fields of others.
-  if (!query<IForeignColumns>(&source) || query<IVirtualTable>(&source)) return;
-  const Ref<IFields> from = ask(source, &ITable::get_Fields);
-  std::vector<std::pair<int32_t, std::u16string>> required;  // with the values in SQL
-  std::u16string all;
-  for (int32_t i = 0; i < std::ssize(map); ++i) {
-    if (map[i] == -1) continue;
-    const Ref<IField> field = fieldAt(*from, i);
-    const vornFieldType type = ask(*field, &IField::get_Type);
-    if (type == vornFieldTypeString || isIdType(type) || ask(*field, &IField::get_IsNullable)) continue;
-    required.emplace_back(map[i], u"ifnull(" + sqlName(ask(*field, &IField::get_Name).view()) + u", '')");
-    addToSqlList(all, required.back().second);
-  }
-  const auto hasNulls = [&](const std::u16string& values) {
-    int64_t count = 0;
-    check(source.RowCount(newFilter({}, u"'' IN (" + values + u")").get(), &count));
-    return count > 0;
-  };
-  if (required.empty() || !hasNulls(all)) return;
-  for (const auto& [field, values] : required) {
-    if (!hasNulls(values)) continue;
-    const auto copy = queryOrThrow<IFieldEdit>(cloneObject(fieldAt(fields, field).get()));
-    check(copy->put_IsNullable(VARIANT_TRUE));
-    check(queryOrThrow<IFieldsEdit>(&fields)->putref_Field(field, copy.get()));
   }
 }
 

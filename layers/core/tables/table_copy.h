@@ -51,10 +51,6 @@ bool hasSubtypeDomains(ITable& table, IField& field);
 enum class Subtypes { Lost, Copied };
 void removeSubtypeDomains(ITable& source, IFields& fields, const FieldMap& map, Subtypes subtypes);
 
-// SQLite does not enforce the type of a value, so a table of another program may hold empty strings that are read as
-// null where no null is allowed. Makes such fields of the copy nullable. `map` is that of the plan.
-void acceptForeignNulls(ITable& source, IFields& fields, const FieldMap& map);
-
 // Returns the table that `create` makes with these fields. If the workspace refuses their names, such as the
 // Trees.OBJECTID of a join, the fields are replaced by copies with the names that IFieldChecker suggests, and `create`
 // is called again.

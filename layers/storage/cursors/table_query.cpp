@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include <algorithm>
+#include <array>
 #include <bit>
 
 #include <vorn/collection_classes.h>
@@ -10,9 +11,7 @@
 #include <vorn/id_sets.h>
 #include <vorn/time_values.h>
 
-#include "core/schema/stored_values.h"
 #include "core/sql/sql.h"
-#include "core/sql/sql_values.h"
 #include "core/sql/time_limit.h"
 #include "core/tables/cursor_base.h"
 #include "core/tables/searches.h"
@@ -22,7 +21,6 @@
 #include "storage/cursors/xml_condition.h"
 #include "storage/queries/query_schema.h"
 #include "storage/schema/spatial_index.h"
-#include "storage/sqlite/values.h"
 
 namespace vorn::storage {
 namespace {
@@ -56,24 +54,6 @@ void skips(sqlite3_context* context, int, sqlite3_value** values) {
   sqlite3_result_int(context, ids && ids->contains(sqlite3_value_int64(values[1])));
 }
 
-// Gives a date in a column of another program the form in which the engine stores it, so that it compares like the
-// value of a row. A day without a time stays as it is, because clauses name it like that. The second argument is the
-// type of the field.
-void formatDate(sqlite3_context* context, int, sqlite3_value** values) {
-  constexpr int kDayLength = std::string_view("2024-05-31").size();
-  const auto type = static_cast<vornFieldType>(sqlite3_value_int(values[1]));
-  const int length = sqlite3_value_type(values[0]) == SQLITE_TEXT ? sqlite3_value_bytes(values[0]) : -1;
-  if (length == 0) return sqlite3_result_null(context);
-  if (length == kDayLength && type != vornFieldTypeTimeOnly) return sqlite3_result_value(context, values[0]);
-  const HRESULT result = guard([&] {
-    const std::optional<double> date = dateOf(values[0], type);
-    if (!date) return sqlite3_result_value(context, values[0]);
-    const std::string text = sqlDate(*date, type);
-    sqlite3_result_text64(context, text.data(), text.size(), SQLITE_TRANSIENT, SQLITE_UTF8);
-  });
-  if (failed(result)) sqlite3_result_error_nomem(context);
-}
-
 // Returns the index of the field named "Field" or "Table.Field", quoted or not, or -1.
 int findField(const TableSchema& table, const std::u16string& item) {
   const std::u16string name = withoutSqlQuotes(item);
@@ -101,17 +81,6 @@ std::optional<std::vector<int64_t>> readNumberList(SqlTokenizer& tokens) {
   }
   if (tokens.next().kind != SqlToken::End) return std::nullopt;
   return numbers;
-}
-
-std::u16string spelled(const std::optional<NamedTables>& names, const BString& clause) {
-  return names ? names->spelled(clause.view()) : clause.str();
-}
-
-bool hasSubquery(std::u16string_view clauses) {
-  SqlTokenizer tokenizer(clauses);
-  SqlToken token = tokenizer.next();
-  while (token.kind != SqlToken::End && !token.isWord(u"SELECT")) token = tokenizer.next();
-  return token.kind != SqlToken::End;
 }
 
 }  // namespace
@@ -144,19 +113,15 @@ bool isDistinctPrefix(std::u16string_view text) {
 TableQuery::TableQuery(const TableSchema& table, IQueryFilter* filter, Connection& connection)
     : connection_(connection), table_(table.sqlName) {
   readFields(table, filter);
-  if (filter) readFilter(table, filter, connection);
+  if (filter) readFilter(table, filter);
   locateId(table);
 }
 
 TableQuery::TableQuery(const QuerySchema& result, IQueryFilter* filter, Connection& connection)
-    : connection_(connection),
-      result_(&result),
-      table_(result.sqlName),
-      with_(result.with),
-      timeLimit_(result.timeLimit) {
+    : connection_(connection), result_(&result), table_(result.sqlName), timeLimit_(result.timeLimit) {
   if (!result.condition.empty()) addCondition(result.condition);
   readFields(result, filter);
-  if (filter) readFilter(result, filter, connection);
+  if (filter) readFilter(result, filter);
 }
 
 TableQuery::TableQuery(const QuerySchema& result, std::vector<int64_t> ids, Connection& connection)
@@ -195,47 +160,22 @@ std::string TableQuery::print(const TableSchema& table, const SqlClause& clause)
   return toUtf8(withFileFunctions(clause.print([&](size_t index) -> std::u16string {
     const std::u16string& name = clause.columns()[index];
     const int field = result_ ? result_->resolve(name) : findField(table, name);
-    if (field >= 0) {
-      const std::string name = column(table, field);
-      return toUtf16(table.fields[field].holdsForeignDates() ? dateSql(table.fields[field], name) : name);
-    }
+    if (field >= 0) return toUtf16(column(table, field));
     const auto isName = [&](std::u16string_view other) { return FoldCaseEqual()(name, other); };
-    const bool isRowId = !result_ && std::ranges::any_of(kRowIdNames, isName);
+    const bool isRowId = !result_ && std::ranges::any_of(std::array{u"rowid", u"oid", u"_rowid_"}, isName);
     return isRowId ? toUtf16(objectId()) : std::u16string();
   })));
 }
 
-// Lets the subqueries in the filter's clauses read the same names and dates as the clauses themselves.
-std::optional<NamedTables> TableQuery::readSubqueries(const TableSchema& table, IQueryFilter* filter,
-                                                      Connection& connection) {
-  std::u16string clauses = ask(*filter, &IQueryFilter::get_WhereClause).str();
-  if (const auto definition = query<IQueryFilterDefinition>(filter))
-    clauses += u' ' + ask(*definition, &IQueryFilterDefinition::get_PostfixClause).str();
-  if (isBlankClause(clauses) || (with_.empty() && !hasSubquery(clauses))) return std::nullopt;
-  std::u16string sql = toUtf16("FROM " + table_ + rest_ + " WHERE ") + clauses;
-  if (result_)
-    for (const FieldSchema& field : table.fields) sql += u' ' + toUtf16(field.sqlName);
-  std::optional<NamedTables> names(std::in_place, connection, sql, NamedTables::Find::ForeignDates);
-  with_ = names->with(sql);
-  convertDates(table);
-  return names;
-}
-
-void TableQuery::convertDates(const TableSchema& table) {
-  if (result_ || !holdsForeignDates(table)) return;
-  source_ = fmt::format("({}) AS {}", selectWithDates(table, kRowIdNames), table_);
-}
-
-void TableQuery::readFilter(const TableSchema& table, IQueryFilter* filter, Connection& connection) {
-  const auto names = readSubqueries(table, filter, connection);
-  const std::u16string clause = spelled(names, ask(*filter, &IQueryFilter::get_WhereClause));
-  const bool hasClause = !isBlankClause(clause);
+void TableQuery::readFilter(const TableSchema& table, IQueryFilter* filter) {
+  const BString clause = ask(*filter, &IQueryFilter::get_WhereClause);
+  const bool hasClause = !isBlankClause(clause.view());
   readIds(table, filter);
   if (const auto skipping = result_ ? nullptr : query<ISkippedIds>(filter))
     skippedIds_ = ask(*skipping, &ISkippedIds::get_SkippedIDs);
   if (const int32_t limit = timeLimitOf(filter)) timeLimit_ = limit;
   const size_t before = rest_.size();
-  if (hasClause && !readComparison(table, clause)) addCondition(print(table, clauseOf(clause)));
+  if (hasClause && !readComparison(table, clause.view())) addCondition(print(table, clauseOf(clause.view())));
   if (const auto spatial = query<ISpatialFilter>(filter)) readShape(table, spatial.get(), hasClause);
   const auto definition = query<IQueryFilterDefinition>(filter);
   const BString postfix = definition ? ask(*definition, &IQueryFilterDefinition::get_PostfixClause) : BString();
@@ -245,7 +185,7 @@ void TableQuery::readFilter(const TableSchema& table, IQueryFilter* filter, Conn
   limit_ = std::max(limit_, -1);
   if (idSet_ || !spatialIndex_.empty()) addCandidates(table, rest_.size() > before, postfix.view());
   if (spatialTest_) addCondition(fmt::format("vorn_passes(?{}, {})", int{kTest}, column(table, table.shape)));
-  if (definition) readDefinition(table, definition.get(), names);
+  if (definition) readDefinition(table, definition.get());
   if (table.shape >= 0)
     check(filter->get_OutputSpatialReference(BString(table.fields[table.shape].name), output_.out()));
   if (const auto timed = query<IQueryFilter3>(filter))
@@ -260,7 +200,7 @@ bool TableQuery::readComparison(const TableSchema& table, std::u16string_view cl
   SqlTokenizer tokenizer(clause);
   const SqlToken name = tokenizer.next(), comparison = tokenizer.next();
   const int field = result_ || name.kind != SqlToken::Word ? -1 : table.find(name.text);
-  if (field < 0 || table.fields[field].holdsForeignDates()) return false;
+  if (field < 0) return false;
   if (comparison.isWord(u"IN")) {
     auto numbers = readNumberList(tokenizer);
     if (!numbers) return false;
@@ -386,8 +326,8 @@ void TableQuery::addCandidates(const TableSchema& table, bool hasConditions, std
     isOrderedById_ = !isOrdered && (isPage || (isJoin && !hasConditions && !hasWindow));
   } else if (hasConditions && !(result_ && hasWindow)) {
     // Without the second SELECT, SQLite would count the depth of the conditions twice, and refuse long ones.
-    rest_ = fmt::format(" WHERE {0} IN (SELECT * FROM (SELECT {0} FROM {1}, {2}{3} AND {0} = vorn$id))", id,
-                        source_.empty() ? table_ : source_, ids, rest_);
+    rest_ = fmt::format(" WHERE {0} IN (SELECT * FROM (SELECT {0} FROM {1}, {2}{3} AND {0} = vorn$id))", id, table_,
+                        ids, rest_);
   } else {
     addCondition(fmt::format("{} IN (SELECT vorn$id FROM {})", id, ids));
   }
@@ -429,8 +369,7 @@ void TableQuery::readConditions(const TableSchema& table, IFilterDefs& definitio
   }
 }
 
-void TableQuery::readDefinition(const TableSchema& table, IQueryFilterDefinition* definition,
-                                const std::optional<NamedTables>& names) {
+void TableQuery::readDefinition(const TableSchema& table, IQueryFilterDefinition* definition) {
   Ref<IFilterDefs> definitions;
   check(definition->get_FilterDefs(definitions.out()));
   if (definitions) readConditions(table, *definitions);
@@ -439,7 +378,6 @@ void TableQuery::readDefinition(const TableSchema& table, IQueryFilterDefinition
   if (const auto more = query<IQueryFilterDefinition2>(definition)) {
     check(more->get_PrefixClause(clause.out()));
     distinct_ = isDistinctPrefix(clause.view());
-    if (distinct_) convertDates(table);
   }
   check(definition->get_PostfixClause(clause.out()));
   std::string end;
@@ -448,7 +386,7 @@ void TableQuery::readDefinition(const TableSchema& table, IQueryFilterDefinition
   // that the call needs. With conditions, this order could take a scan of the whole table.
   if (rest_.empty() && !result_ && table.hasRowNumbers && !distinct_ && isPageWithoutOrder(clause.view()))
     end = " ORDER BY " + objectId();
-  if (!isBlankClause(clause.view())) end += ' ' + print(table, postfixClause(spelled(names, clause)));
+  if (!isBlankClause(clause.view())) end += ' ' + print(table, postfixClause(clause.view()));
   if (isPaged()) end += fmt::format(" LIMIT ?{} OFFSET ?{}", int{kLimit}, int{kOffset});
   const bool hasCandidates = idSet_ || !spatialIndex_.empty();  // CandidateIds leaves out the skipped ids itself
   onlySkips_ = skippedIds_ && rest_.empty() && end.empty();
@@ -470,7 +408,7 @@ bool TableQuery::testsEachRowAlone() const {
 }
 
 std::string TableQuery::from(std::string_view columns) const {
-  return fmt::format("{}SELECT {} FROM {}{}{}", with_, columns, before_, source_.empty() ? table_ : source_, rest_);
+  return fmt::format("SELECT {} FROM {}{}{}", columns, before_, table_, rest_);
 }
 std::string TableQuery::columns() const {
   const bool hasId = idColumn_ < std::ssize(fields_);
@@ -478,9 +416,7 @@ std::string TableQuery::columns() const {
 }
 std::string TableQuery::select() const { return from((distinct_ ? "DISTINCT " : "") + columns()); }
 std::string TableQuery::selectIds() const { return from(fmt::format("{}.{}", table_, kRowId)); }
-std::string TableQuery::selectWholeTable() const {
-  return fmt::format("SELECT {} FROM {}", columns(), source_.empty() ? table_ : source_);
-}
+std::string TableQuery::selectWholeTable() const { return fmt::format("SELECT {} FROM {}", columns(), table_); }
 int64_t TableQuery::count() const {
   const std::string sql =
       isWholeTable() && !distinct_ ? from("count(*)") : fmt::format("SELECT count(*) FROM ({})", select());
@@ -531,9 +467,7 @@ void registerSearchFunctions(sqlite3* database) {
   if (sqlite3_create_function_v2(database, "vorn_passes", 2, SQLITE_UTF8 | SQLITE_DIRECTONLY, nullptr, passes, nullptr,
                                  nullptr, nullptr) ||
       sqlite3_create_function_v2(database, "vorn_skips", 2, SQLITE_UTF8 | SQLITE_DIRECTONLY, nullptr, skips, nullptr,
-                                 nullptr, nullptr) ||
-      sqlite3_create_function_v2(database, "vorn_date", 2, SQLITE_UTF8 | SQLITE_DETERMINISTIC, nullptr, formatDate,
-                                 nullptr, nullptr, nullptr))
+                                 nullptr, nullptr))
     throw std::bad_alloc();
 }
 

@@ -11,7 +11,6 @@
 
 #include "core/sql/sql.h"
 #include "core/tables/skipped_ids.h"
-#include "storage/queries/named_tables.h"
 #include "storage/schema/schema.h"
 #include "storage/sqlite/id_list.h"
 
@@ -21,8 +20,7 @@ struct QuerySchema;
 
 class TableQuery {
  public:
-  // A null filter selects every row and field. Throws if the filter is invalid for the table. Its subqueries may read
-  // other tables of the connection.
+  // A null filter selects every row and field. Throws if the filter is invalid for the table.
   TableQuery(const TableSchema& table, IQueryFilter* filter, Connection& connection);
   // The same for the result of a query, whose rows have no rowids. The schema must outlive this object.
   TableQuery(const QuerySchema& result, IQueryFilter* filter, Connection& connection);
@@ -67,16 +65,13 @@ class TableQuery {
   static constexpr int kParameters = 7;  // parameters 1 to kParameters are reserved for the query
 
  private:
-  void readFilter(const TableSchema& table, IQueryFilter* filter, Connection& connection);
-  std::optional<NamedTables> readSubqueries(const TableSchema& table, IQueryFilter* filter, Connection& connection);
-  void convertDates(const TableSchema& table);
+  void readFilter(const TableSchema& table, IQueryFilter* filter);
   void readFields(const TableSchema& table, IQueryFilter* filter);
   bool readComparison(const TableSchema& table, std::u16string_view clause);
   void readIds(const TableSchema& table, IQueryFilter* filter);
   void addCandidates(const TableSchema& table, bool hasConditions, std::u16string_view postfix);
   void readShape(const TableSchema& table, ISpatialFilter* filter, bool hasClause);
-  void readDefinition(const TableSchema& table, IQueryFilterDefinition* definition,
-                      const std::optional<NamedTables>& names);
+  void readDefinition(const TableSchema& table, IQueryFilterDefinition* definition);
   void readConditions(const TableSchema& table, IFilterDefs& definitions);
   void addField(const TableSchema& table, int field);
   void locateId(const TableSchema& table);
@@ -97,8 +92,6 @@ class TableQuery {
   bool distinct_ = false;
   int idColumn_ = -1;
   std::string table_;
-  std::string source_;  // stands for the table in the FROM clause, with its dates in the engine's form; may be empty
-  std::string with_;    // see NamedTables
   std::string fieldColumns_;
   std::string before_, rest_;  // the SQL before and after the table name
   std::string spatialIndex_;   // its name, if the search reads the features in `bounds_` from it

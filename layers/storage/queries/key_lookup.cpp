@@ -11,14 +11,8 @@ KeyLookup::KeyLookup(Connection& connection, ITable& result, const std::shared_p
     : connection_(connection), schema_(schema), fields_(fields.begin(), fields.end()), rows_(result, schema) {
   const TableQuery whole(*schema, nullptr, connection);
   sql_ = whole.select() + (whole.isWholeTable() ? " WHERE " : " AND ");
-  for (size_t i = 0; i < fields_.size(); ++i) {
-    const FieldSchema& field = schema->fields.at(fields_[i]);
-    const std::string value = field.holdsForeignDates() ? dateSql(field, field.sqlName) : field.sqlName;
-    sql_ += fmt::format("{}({} IS ?{}", i ? " AND " : "", value, i + 1);
-    // Another program may have stored a day without a time.
-    if (field.holdsForeignDates()) sql_ += fmt::format(" OR {} || ' 00:00:00' = ?{}", value, i + 1);
-    sql_ += ')';
-  }
+  for (size_t i = 0; i < fields_.size(); ++i)
+    sql_ += fmt::format("{}{} IS ?{}", i ? " AND " : "", schema->fields.at(fields_[i]).sqlName, i + 1);
   connection_.prepareForeign(sql_);  // later calls take the statement from the connection's cache
 }
 

@@ -13,6 +13,7 @@
 #include "storage/queries/query_cursor.h"
 #include "storage/queries/query_definition.h"
 #include "storage/schema/fields.h"
+#include "storage/schema/sql_tables.h"
 #include "storage/table/table_fields.h"
 
 namespace vorn::storage {
@@ -72,11 +73,9 @@ const std::shared_ptr<const QuerySchema>& QueryResult::currentSchema() {
     const QuerySchema latest = describe(schema_.get());
     const bool isCurrent = schema_->isCurrent(latest);
     const bool hasDomains = !isCurrent || updateDomains(*schema_, workspace_->domains());
-    if (!isCurrent || !hasDomains || schema_->with != latest.with) {
+    if (!isCurrent || !hasDomains) {
       QuerySchema next = isCurrent ? *schema_ : latest;
       if (!hasDomains) next.fieldObjects = makeFields(next, workspace_->domains());
-      next.with = latest.with;
-      next.typesOfDates = latest.typesOfDates;
       schema_ = std::make_shared<const QuerySchema>(std::move(next));
       lookup_ = nullptr;
     }

@@ -27,7 +27,7 @@ class QueryResult final
     : public Implements<QueryResult, Also<IClass, ITable>, ReadOnlyTable<>, Also<IObjectClass, IFeatureClass>,
                         When<FeatureClassOfTable>, DatasetDefaults<>, When<IGeoDataset>, When<IFeatureClassImpl>,
                         IClassFieldIndexes, IVirtualTableImpl, IRowKeyLookup, IQueryIDField, IQueryClassAlias,
-                        IForeignColumns, ITableWriteCounts> {
+                        ITableWriteCounts> {
  public:
   static constexpr ClassInfo about{.name = u"QueryResult"};
 
@@ -96,9 +96,6 @@ class QueryResult final
                              int32_t* kind) noexcept override;
   HRESULT get_EvaluatesFIDSet(VARIANT_BOOL* evaluates) noexcept override {
     return answer(evaluates, schema_->key >= 0 || schema_->idField >= 0);
-  }
-  HRESULT GetComparison(int32_t field, ColumnComparison* comparison) noexcept override {
-    return produce<ITable>(comparison, [&] { return schema_->comparisonOf(field); });
   }
   HRESULT FindRow(int32_t fieldCount, const int32_t* fields, const VARIANT* values, IRow** row) noexcept override;
   HRESULT put_IDField(int32_t field) noexcept override;

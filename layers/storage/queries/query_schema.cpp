@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <optional>
 #include <utility>
 
 #include <vorn/errors.h>
@@ -14,8 +13,8 @@
 #include "platform/answer.h"
 #include "storage/queries/named_tables.h"
 #include "storage/schema/attribute_rules.h"
-#include "storage/schema/compound_selects.h"
 #include "storage/schema/fields.h"
+#include "storage/schema/sql_tables.h"
 
 namespace vorn::storage {
 namespace {
@@ -26,7 +25,7 @@ std::u16string columnName(const Statement& statement, int column) {
   return toUtf16(name);
 }
 
-vornFieldType narrowestType(sqlite3_stmt* row, int column) noexcept {
+vornFieldType narrowestType(sqlite3_stmt* row, int column) {
   switch (sqlite3_column_type(row, column)) {
     case SQLITE_INTEGER:
       return std::in_range<int32_t>(sqlite3_column_int64(row, column)) ? vornFieldTypeInteger : vornFieldTypeBigInteger;
@@ -35,28 +34,18 @@ vornFieldType narrowestType(sqlite3_stmt* row, int column) noexcept {
     case SQLITE_TEXT:
       return vornFieldTypeString;
     default:
-      return vornFieldTypeBlob;
+      return shapeIn(row, column) ? vornFieldTypeGeometry : vornFieldTypeBlob;
   }
 }
 
-// Returns the narrowest type that holds both the values of `type` and this value, which is not null.
+// Returns the narrowest type that holds both the values of `type` and this value, which is not null. The first blob
+// decides whether all are shapes.
 vornFieldType widened(vornFieldType type, sqlite3_stmt* row, int column) {
+  if (type == vornFieldTypeGeometry && sqlite3_column_type(row, column) == SQLITE_BLOB) return type;
   constexpr vornFieldType kByWidth[] = {vornFieldTypeInteger, vornFieldTypeBigInteger, vornFieldTypeDouble,
-                                        vornFieldTypeString, vornFieldTypeBlob};
+                                        vornFieldTypeString,  vornFieldTypeGeometry,   vornFieldTypeBlob};
   const auto width = [&](vornFieldType each) { return std::ranges::find(kByWidth, each); };
   return *std::max(width(type), width(narrowestType(row, column)));
-}
-
-// Returns the reference with the finer grid if both have the same coordinate system, otherwise null.
-Ref<ISpatialReference> commonReference(const Ref<ISpatialReference>& a, const Ref<ISpatialReference>& b) {
-  VARIANT_BOOL matches = VARIANT_FALSE;
-  if (const auto match = query<ISpatialReferenceMatch>(a)) check(match->Matches(b.get(), 0, &matches));
-  if (!matches) return nullptr;
-  const auto resolutionOf = [](const Ref<ISpatialReference>& reference) {
-    const auto grid = query<ISpatialReferenceResolution>(reference);
-    return grid ? ask(*grid, &ISpatialReferenceResolution::get_XYResolution) : 0;
-  };
-  return resolutionOf(b) < resolutionOf(a) ? b : a;
 }
 
 // Whether the expression calls SUM, whose result outgrows the values that it adds.
@@ -87,11 +76,10 @@ class QueryDescriber {
  public:
   QueryDescriber(Connection& connection, const QueryText& text, const QuerySchema* earlier)
       : connection_(connection),
-        names_(
-            connection,
-            u"FROM " + text.tables + u" WHERE " + text.whereClause + u' ' + text.postfix + u" SELECT " + text.subFields,
-            NamedTables::Find::All),
+        names_(connection, u"FROM " + text.tables + u" WHERE " + text.whereClause + u' ' + text.postfix + u" SELECT " +
+                               text.subFields),
         clauses_(withStoredNames(text)),
+        isCompound_(readsCompound(connection, u"FROM " + clauses_.from + u" SELECT " + text.subFields)),
         earlier_(earlier) {
     schema_.timeLimit = text.timeLimit;
   }
@@ -106,18 +94,17 @@ class QueryDescriber {
     isSubquery_ = clauses_.isDistinct || !postfix_.empty() ||
                   std::ranges::any_of(items_, [](const QueryItem& item) { return item.kind != QueryItem::Column; });
 
-    // Invalid SQL fails here. The query is run only if an expression needs its type. SQLite names the stored column
-    // behind a result only if no common table expression converts it.
+    // Invalid SQL fails here. The query is run only if an expression needs its type.
     const std::string select = selectSql();
     Statement rows = prepareReading(select);
     if (sqlite3_column_count(rows.get()) != std::ssize(items_)) throw Failure(error::InvalidSql, toUtf16(select));
-    const std::vector<ResultColumn> columns = compounds_.describe(rows, toUtf16(select), names_.readCompounds());
-    for (int column = 0; column < std::ssize(items_); ++column) addField(rows, columns[column], column);
-    schema_.with = names_.with(toUtf16(select));
-    schema_.typesOfDates = names_.typesOfDates();
-    if (!schema_.with.empty()) rows = prepareReading(schema_.with + select);
+    for (int column = 0; column < std::ssize(items_); ++column) addField(rows, column);
     inferTypes(rows);
     placeFields(select);
+    if (schema_.shape < 0) schema_.shape = schema_.findType(vornFieldTypeGeometry);
+    if (schema_.shape >= 0 && !schema_.geometryDef)
+      describeShapes(schema_, prepareReading(fmt::format("SELECT {} FROM {}", schema_.fields[schema_.shape].sqlName,
+                                                         schema_.sqlName)));
     schema_.rowClass = schema_.shape >= 0 ? CLSID_Feature : schema_.key >= 0 ? CLSID_Object : CLSID_Row;
     return std::move(schema_);
   }
@@ -186,23 +173,13 @@ class QueryDescriber {
     return sql + ' ' + postfix_;
   }
 
-  StoredField storedField(const StoredColumn& shown) {
-    if (shown.table.empty()) return {};
-    const TableSchema& table = names_.schemaOf(toUtf16(shown.table));
-    const int position = table.find(toUtf16(shown.column));
+  // Returns the field of a stored table that a result column shows, also through views and subqueries.
+  StoredField storedField(const Statement& rows, int column) {
+    // A common table expression that reads itself has no database.
+    if (isCompound_ || !sqlite3_column_database_name(rows.get(), column)) return {};
+    const TableSchema& table = names_.schemaOf(toUtf16(sqlite3_column_table_name(rows.get(), column)));
+    const int position = table.find(toUtf16(sqlite3_column_origin_name(rows.get(), column)));
     return position < 0 ? StoredField{} : StoredField{&table, position};
-  }
-
-  // Returns the fields of stored tables that a result column shows, also through views and subqueries. There are
-  // several only in a compound SELECT.
-  std::vector<StoredField> storedFields(const ResultColumn& column) {
-    std::vector<StoredField> fields;
-    for (const StoredColumn& each : column.shown) fields.push_back(storedField(each));
-    return fields;
-  }
-  std::vector<StoredField> fieldsBehind(const std::string& column) {
-    const std::string select = fmt::format("SELECT {} FROM {}", column, from_);
-    return storedFields(compounds_.describe(prepareReading(select), toUtf16(select), names_.readCompounds()).front());
   }
 
   FieldSchema fieldOf(const StoredField& stored) {
@@ -211,48 +188,6 @@ class QueryDescriber {
     if (!field.domain.empty() && hasOtherAttributeRule(connection_, stored.table->id, field.name, field.domain))
       field.domain.clear();
     return field;
-  }
-
-  // Returns what the fields have in common, or nothing if their types differ too much or one is an expression.
-  std::optional<FieldSchema> commonField(const std::vector<StoredField>& fields) {
-    std::optional<FieldSchema> common;
-    for (const StoredField& each : fields) {
-      if (!each.table) return {};
-      FieldSchema field = fieldOf(each);
-      if (fields.size() > 1 && isIdType(field.type)) showForeignId(field);
-      if (common) {
-        const auto type = commonType(common->type, field.type);
-        if (!type) return {};
-        const bool mixesDates = isDateType(*type) && common->type != field.type;
-        field = {
-            .alias = common->alias == field.alias ? field.alias : u"",
-            .type = *type,
-            .length = common->length && field.length ? std::max(common->length, field.length) : 0,
-            .comparison = mixesDates ? ColumnComparison::Differently : std::max(common->comparison, field.comparison),
-            .domain = common->domain == field.domain ? field.domain : u"",
-            .rasterDef = field.rasterDef};
-      }
-      common = std::move(field);
-    }
-    return common;
-  }
-
-  // Returns a schema that describes only the shapes, by what those of the fields have in common.
-  static TableSchema commonShapes(const std::vector<StoredField>& fields) {
-    TableSchema common;
-    for (const auto& [table, field] : fields) {
-      if (!table->geometryDef) continue;
-      const bool hasZ = ask(*table->geometryDef, &IGeometryDef::get_HasZ) != VARIANT_FALSE;
-      const bool hasM = ask(*table->geometryDef, &IGeometryDef::get_HasM) != VARIANT_FALSE;
-      const bool isFirst = !common.geometryDef;
-      // Only a class for any shapes accepts some with Z values and some without.
-      const bool isSame = isFirst || (table->geometryType == common.geometryType &&
-                                      hasZ == (ask(*common.geometryDef, &IGeometryDef::get_HasZ) != VARIANT_FALSE));
-      assumeShapes(common, isSame ? table->geometryType : vornGeometryAny,
-                   isFirst ? table->reference : commonReference(common.reference, table->reference));
-      addDimensions(common, hasZ, hasM);
-    }
-    return common;
   }
 
   // The clause has the same functions as that of a search.
@@ -268,25 +203,26 @@ class QueryDescriber {
     return found == clauses_.sources.end() ? nullptr : &*found;
   }
 
-  void addField(const Statement& rows, const ResultColumn& described, int column) {
+  void addField(const Statement& rows, int column) {
     const QueryItem& item = items_[column];
-    const std::vector<StoredField> stored =
-        item.extremeOf.empty() ? storedFields(described) : fieldsBehind(item.extremeOf);
-    const std::optional<FieldSchema> common = commonField(stored);
-    if (!common) schema_.inferred.push_back(column);
-    FieldSchema field = common.value_or(FieldSchema());
-    const TableSchema* const table = common && stored.size() == 1 ? stored.front().table : nullptr;
+    const StoredField stored =
+        item.extremeOf.empty()
+            ? storedField(rows, column)
+            : storedField(prepareReading(fmt::format("SELECT {} FROM {}", item.extremeOf, from_)), 0);
+    const TableSchema* const table = stored.table;
+    FieldSchema field = table ? fieldOf(stored) : FieldSchema();
+    if (!table) {
+      const char* const declared = sqlite3_column_decltype(rows.get(), column);
+      const auto type = typeOfDeclared(declared ? declared : "");
+      field.type = type.value_or(field.type);
+      if (!type) schema_.inferred.push_back(column);
+    }
     const QuerySource* source = table ? directSource(item, *table) : nullptr;
     const bool isOfOwnRow = source && !schema_.hasQualifiedNames;
     if (isIdType(field.type) && (!isOfOwnRow || schema_.findType(field.type) >= 0)) showForeignId(field);
     if (field.isKey() && isOfOwnRow) schema_.key = column;
     if (field.type == vornFieldTypeGlobalID) schema_.globalId = column;
-    if (field.type == vornFieldTypeGeometry) {
-      if (table)
-        addShape(field, *table, source);
-      else
-        addShape(field, commonShapes(stored), nullptr);
-    }
+    if (field.type == vornFieldTypeGeometry && table) addShape(field, *table, source);
     // An outer join or an aggregate may give null for any column.
     if (!field.isKey() && !isOfOwnRow) field.nullable = true;
 
@@ -364,8 +300,8 @@ class QueryDescriber {
 
   Connection& connection_;
   NamedTables names_;
-  CompoundSelects compounds_{connection_};
   QueryClauses clauses_;
+  const bool isCompound_;
   const QuerySchema* const earlier_;
   std::string from_, condition_, postfix_;
   std::vector<QueryItem> items_;  // one for each field

@@ -11,13 +11,13 @@
 
 namespace vorn::storage {
 
-// The rows are those of `<with> SELECT <each field's sqlName> FROM <sqlName> WHERE <condition>`.
+// The rows are those of `SELECT <each field's sqlName> FROM <sqlName> WHERE <condition>`.
 //
 // A query that only selects columns keeps its own FROM clause, so a filter can name any column of its tables and
 // use their indexes. Any other query becomes a subquery, so a filter applies to the finished result.
 //
 // A column of a stored table keeps its field. It is named Column in a query over one table, and Table.Column in a
-// query over several. If it shows several fields, in the parts of a compound SELECT, it has what they have in common.
+// query over several. In a query that reads a compound SELECT, fields have only the declared types of their columns.
 // `key` is set only for a query over one table that selects its ObjectID.
 struct QuerySchema : TableSchema {
   // Returns the position of the field with this name or, failing that, of the only field that the name refers to
@@ -32,11 +32,9 @@ struct QuerySchema : TableSchema {
     std::u16string qualifier;
     std::u16string column;  // empty for an expression or a renamed column
   };
-  std::vector<Origin> origins;            // one for each field
-  std::vector<int> inferred;              // the fields whose type was inferred from the values that the query returned
-  std::string with;                       // see NamedTables
-  std::vector<TypeOfDates> typesOfDates;  // of the tables that `with` reads
-  std::string condition;                  // empty if there is none
+  std::vector<Origin> origins;  // one for each field
+  std::vector<int> inferred;    // the fields whose type was inferred from the values that the query returned
+  std::string condition;        // empty if there is none
   bool hasQualifiedNames = false;
   int idField = -1;       // the field that FID sets refer to if there is no key; see IQueryIDField
   int32_t timeLimit = 0;  // of the query; see IClauseTimeLimit

@@ -3,32 +3,26 @@
 #include <fmt/format.h>
 
 #include <algorithm>
-#include <chrono>
-#include <cstring>
 #include <optional>
 
 #include <vorn/class_ids.h>
 #include <vorn/errors.h>
-#include <vorn/tables.h>
-#include <vorn/undescribed_tables.h>
 
 #include "core/schema/field_types.h"
 #include "core/schema/stored_values.h"
 #include "core/sql/new_names.h"
 #include "core/sql/sql.h"
-#include "framework/cloning/cloning.h"
 #include "framework/text/text.h"
 #include "framework/text/utf8.h"
-#include "geometry/formats/blob.h"
 #include "storage/datasets/dataset_rows.h"
 #include "storage/datasets/named_records.h"
 #include "storage/schema/attribute_rules.h"
-#include "storage/schema/compound_selects.h"
 #include "storage/schema/delta_tables.h"
 #include "storage/schema/measure_fields.h"
 #include "storage/schema/object_bytes.h"
 #include "storage/schema/schema_tables.h"
 #include "storage/schema/spatial_index.h"
+#include "storage/schema/sql_tables.h"
 #include "storage/schema/stored_members.h"
 #include "storage/sqlite/values.h"
 
@@ -114,25 +108,6 @@ std::optional<Identity> findClassTable(Connection& connection, std::u16string_vi
   return Identity{row.text(0), static_cast<int32_t>(row.integer(1)), row.integer(2)};
 }
 
-// Returns the declared type of a stored column, or an empty string for an expression.
-std::string_view declaredType(Connection& connection, const StoredColumn& column, int* isKey = nullptr) {
-  const char* type = nullptr;
-  if (!column.table.empty())
-    sqlite3_table_column_metadata(connection.get(), "main", column.table.c_str(), column.column.c_str(), &type, nullptr,
-                                  nullptr, isKey, nullptr);
-  return type ? type : "";
-}
-
-// Returns a number that changes with the names of the columns and the types of all that they show.
-int64_t versionOf(Connection& connection, const std::vector<ResultColumn>& columns) {
-  std::string description;
-  for (const ResultColumn& column : columns) {
-    description += column.name;
-    for (const StoredColumn& each : column.shown) description.append(" ").append(declaredType(connection, each));
-  }
-  return static_cast<int64_t>(std::hash<std::string>()(description));
-}
-
 std::optional<Identity> findTable(Connection& connection, std::u16string_view name) {
   // sqlite_schema has no index, so a described table is not looked up there.
   if (auto described = findClassTable(connection, name)) return described;
@@ -141,53 +116,6 @@ std::optional<Identity> findTable(Connection& connection, std::u16string_view na
   if (!table.step()) return {};
   if (auto described = findClassTable(connection, table.text(0))) return described;  // its name has another case
   return Identity{table.text(0), -1, static_cast<int64_t>(std::hash<std::string_view>()(table.characters(1)))};
-}
-
-// Derives a field type from the declared type of a column.
-vornFieldType typeOf(std::string_view declared) {
-  const auto upper = [](char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 32) : c; };
-  std::string type(declared.substr(0, declared.find('(')));
-  std::ranges::transform(type, type.begin(), upper);
-  for (const FieldTypeInfo& known : kFieldTypes) {
-    const std::string_view declaration = known.column;
-    const bool isSame = type == declaration || type == declaration.substr(0, declaration.find(' '));
-    if (known.type != vornFieldTypeOID && isSame) return known.type;
-  }
-  const auto has = [&](std::string_view part) { return type.find(part) != std::string::npos; };
-  if (has("INT") || has("BOOL")) return vornFieldTypeBigInteger;
-  if (has("REAL") || has("FLOA") || has("DOUB") || has("NUM") || has("DEC") || has("MONEY")) return vornFieldTypeDouble;
-  if (type.empty() || has("BLOB")) return vornFieldTypeBlob;
-  return vornFieldTypeString;
-}
-
-// Returns the type of a field whose column another program has declared with the same word. SQLite stores numbers of
-// any size in such a column, and a plain TIMESTAMP has no offset.
-vornFieldType foreignType(vornFieldType type) {
-  switch (type) {
-    case vornFieldTypeSmallInteger:
-    case vornFieldTypeInteger:
-      return vornFieldTypeBigInteger;
-    case vornFieldTypeSingle:
-      return vornFieldTypeDouble;
-    case vornFieldTypeTimestampOffset:
-      return vornFieldTypeDate;
-    case vornFieldTypeGUID:  // searches distinguish the case of its letters
-      return vornFieldTypeString;
-    case vornFieldTypeBigInteger:
-    case vornFieldTypeDouble:
-    case vornFieldTypeString:
-    case vornFieldTypeDate:
-    case vornFieldTypeDateOnly:
-    case vornFieldTypeTimeOnly:
-    case vornFieldTypeOID:
-    case vornFieldTypeGlobalID:
-    case vornFieldTypeGeometry:
-    case vornFieldTypeBlob:
-    case vornFieldTypeRaster:
-    case vornFieldTypeXML:
-      break;
-  }
-  return type;
 }
 
 void requireName(std::u16string_view name, HRESULT invalid, HRESULT keyword) {
@@ -302,300 +230,6 @@ std::string defaultSql(Connection& connection, const FieldSchema& field) {
   return literal.step() ? std::string(literal.characters(0)) : std::string();
 }
 
-ColumnComparison foreignComparison(vornFieldType type, const char* collation) {
-  if (isDateType(type)) return ColumnComparison::Differently;
-  if (type == vornFieldTypeBigInteger || type == vornFieldTypeDouble) return ColumnComparison::EmptyAsValue;
-  const auto isCollation = [&](const char* name) { return !sqlite3_stricmp(collation, name); };
-  if (type != vornFieldTypeString || !collation || isCollation("BINARY")) return ColumnComparison::ByType;
-  return isCollation("NOCASE") ? ColumnComparison::IgnoringCase : ColumnComparison::Differently;
-}
-
-// Returns the value of a default that is a number or a string. SQLite computes any other for each row.
-Variant constantDefault(Connection& connection, const std::u16string& sql, vornFieldType type) {
-  Variant value;
-  SqlTokenizer tokens(sql);
-  SqlToken token = tokens.next();
-  if (token.isSymbol(u'-') || token.isSymbol(u'+')) token = tokens.next();
-  if ((token.kind != SqlToken::Number && token.kind != SqlToken::Text) || tokens.next().kind != SqlToken::End)
-    return value;
-  Statement constant = connection.prepare("SELECT " + toUtf8(sql));
-  constant.step();
-  try {
-    ValueReader(type).read(constant.get(), 0, value);
-  } catch (const Failure& failure) {
-    if (failure.result != error::ValueTypeMismatch) throw;
-  }
-  return value;
-}
-
-constexpr int kSampledRows = 1000;
-
-// What a column holds, as a set of flags.
-constexpr uint8_t kNumbers = 1, kLongNumbers = 2, kTexts = 4, kEmptyTexts = 8, kBlobs = 16;
-
-uint8_t contentOf(sqlite3_stmt* row, int column) {
-  constexpr int64_t kExactInDouble = int64_t{1} << 53;
-  switch (sqlite3_column_type(row, column)) {
-    case SQLITE_INTEGER: {
-      const int64_t number = sqlite3_column_int64(row, column);
-      return number > kExactInDouble || number < -kExactInDouble ? kNumbers | kLongNumbers : kNumbers;
-    }
-    case SQLITE_FLOAT:
-      return kNumbers;
-    case SQLITE_TEXT:
-      return sqlite3_column_bytes(row, column) ? kTexts : kEmptyTexts;
-    case SQLITE_BLOB:
-      return kBlobs;
-    default:
-      return 0;
-  }
-}
-
-// What a column that is declared as DATE holds, as a set of flags. A midnight that is written out may be either.
-constexpr uint8_t kDays = 1, kTimes = 2;
-
-uint8_t datesOf(sqlite3_stmt* row, int column) {
-  constexpr int kDayLength = std::string_view("2024-05-31").size();
-  sqlite3_value* const value = sqlite3_column_value(row, column);
-  const std::optional<double> date = dateOf(value, vornFieldTypeDate);
-  if (!date) return 0;
-  if (dateForField(*date, vornFieldTypeDateOnly) != *date) return kTimes;
-  return sqlite3_value_type(value) == SQLITE_TEXT && sqlite3_value_bytes(value) > kDayLength ? 0 : kDays;
-}
-
-// Returns kDays for a value in a TIME column that has a day, too.
-uint8_t daysOf(sqlite3_stmt* row, int column) {
-  const std::optional<double> date = dateOf(sqlite3_column_value(row, column), vornFieldTypeTimeOnly);
-  return date && dateForField(*date, vornFieldTypeTimeOnly) != *date ? kDays : 0;
-}
-
-// Returns what the first values of each column of the result are, up to `count` values. Nulls are not counted.
-std::vector<uint8_t> sampleContents(Statement rows, int count, uint8_t (*read)(sqlite3_stmt*, int) = contentOf) {
-  constexpr int kMilliseconds = 1000;
-  const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(kMilliseconds);
-  std::vector<uint8_t> contents(sqlite3_column_count(rows.get()));
-  std::vector<int> wanted(contents.size(), count);
-  rows.limitTime(kMilliseconds);  // for each row
-  try {
-    while (std::ranges::any_of(wanted, [](int values) { return values > 0; }) &&
-           std::chrono::steady_clock::now() < end && rows.step())
-      for (int column = 0; column < std::ssize(contents); ++column) {
-        contents[column] |= read(rows.get(), column);
-        wanted[column] -= !rows.isNull(column);
-      }
-  } catch (const Failure&) {  // searches report it
-  }
-  return contents;
-}
-
-// A column without any value becomes a string field, like one of a query.
-vornFieldType typeOfContents(uint8_t contents) {
-  if (contents & kBlobs) return vornFieldTypeBlob;
-  if (contents & kTexts) return vornFieldTypeString;
-  if (contents & kLongNumbers) return vornFieldTypeBigInteger;
-  return contents & kNumbers ? vornFieldTypeDouble : vornFieldTypeString;
-}
-
-constexpr int kSearchedRows = 10'000;  // each search with a subquery does this, and a column may hold only nulls
-
-// Whether SQL does not declare what this column of a row of a table or view holds.
-bool isUntyped(sqlite3_stmt* row, int column, std::string_view declared) {
-  return typeOf(declared) == vornFieldTypeBlob && (declared.empty() || !sqlite3_column_table_name(row, column));
-}
-
-// Returns what each untyped column of a table or view holds. Neither the other columns nor the bytes of blobs are read.
-std::vector<uint8_t> sampleUntypedColumns(Connection& connection, std::u16string_view table, sqlite3_stmt* row) {
-  std::string list;
-  Statement columns = connection.prepare("SELECT name, type FROM pragma_table_xinfo(?) WHERE hidden <> 1", table);
-  for (int column = 0; columns.step(); ++column)
-    addToSqlList(list,
-                 isUntyped(row, column, columns.characters(1))
-                     ? fmt::format("CASE typeof({0}) WHEN 'blob' THEN x'' ELSE {0} END", quotedName(columns.text(0)))
-                     : "0");
-  return sampleContents(
-      connection.prepare(fmt::format("SELECT {} FROM {} LIMIT {}", list, quotedName(table), kSearchedRows)),
-      kSampledRows);
-}
-
-// Returns SQL for the values of a column, without the nulls among the first rows.
-std::string selectValues(const char* column, const char* table) {
-  return fmt::format("SELECT {0} FROM (SELECT {0} FROM {1} LIMIT {2}) WHERE {0} IS NOT NULL",
-                     quotedName(toUtf16(column)), quotedName(toUtf16(table)), kSearchedRows);
-}
-
-// Returns the type of a column that is declared as NUM. CREATE TABLE AS SELECT does that for shapes and GUIDs, too.
-vornFieldType typeOfNum(Connection& connection, const char* column, const char* table) {
-  constexpr int kRows = 100;
-  const std::string name = quotedName(toUtf16(column)), from = " FROM " + quotedName(toUtf16(table));
-  const uint8_t contents = sampleContents(connection.prepare(selectValues(column, table)), kRows).front();
-  if ((contents & kNumbers) || !(contents & (kTexts | kBlobs))) return vornFieldTypeDouble;
-  if (contents & kTexts) return vornFieldTypeString;
-  Statement blob = connection.prepare(fmt::format("SELECT {0}{1} WHERE typeof({0}) = 'blob'", name, from));
-  blob.step();
-  try {
-    Variant shape;
-    ValueReader(vornFieldTypeGeometry).read(blob.get(), 0, shape);
-    return vornFieldTypeGeometry;
-  } catch (const Failure&) {
-    return vornFieldTypeBlob;
-  }
-}
-
-// Returns the BlobFlags of a stored shape that say whether it has Z and M values.
-uint8_t dimensionsOf(sqlite3_stmt* row, int column) {
-  geometry::BlobHeader header;
-  if (sqlite3_column_type(row, column) != SQLITE_BLOB) return 0;
-  const void* const shape = sqlite3_column_blob(row, column);
-  if (!shape || sqlite3_column_bytes(row, column) < int{sizeof header}) return 0;
-  std::memcpy(&header, shape, sizeof header);
-  return header.flags & (geometry::kBlobZ | geometry::kBlobM);
-}
-
-// Returns those flags for the first shapes of each stored column that the field shows. The view itself is read only for
-// an expression, because its query may take long.
-uint8_t sampleDimensions(Connection& connection, const TableSchema& table, const FieldSchema& field,
-                         const std::set<StoredColumn>& shown) {
-  constexpr int kShapes = 10;  // they may be large
-  uint8_t dimensions = 0;
-  for (const auto& [origin, column] : shown) {
-    const std::string values = origin.empty() ? selectValues(toUtf8(field.name).c_str(), toUtf8(table.name).c_str())
-                                              : selectValues(column.c_str(), origin.c_str());
-    dimensions |= sampleContents(connection.prepare(values), kShapes, dimensionsOf).front();
-  }
-  return dimensions;
-}
-
-// Returns the type of a column that another program has declared as DATE or TIME. Many store both in either.
-TypeOfDates typeOfDates(Connection& connection, const char* column, const char* table, vornFieldType declared) {
-  auto& known = connection.typesOfDates()[{table, column, declared}];
-  if (TypeOfDates type = known.lock()) return type;
-  const bool isTime = declared == vornFieldTypeTimeOnly;
-  constexpr int kRows = 100;  // not more, because large blobs may come before the column
-  const uint8_t dates =
-      sampleContents(connection.prepare(selectValues(column, table)), kRows, isTime ? daysOf : datesOf).front();
-  const bool isDeclared = isTime ? !dates : (dates & kDays) && !(dates & kTimes);
-  const auto type = std::make_shared<const vornFieldType>(isDeclared ? declared : vornFieldTypeDate);
-  known = type;
-  return type;
-}
-
-// Returns the declared type of all these columns, or an empty string if they differ in more than the kind of dates.
-std::string commonDeclaredType(Connection& connection, const std::set<StoredColumn>& columns) {
-  std::string common;
-  for (const StoredColumn& each : columns) {
-    const std::string_view type = declaredType(connection, each);
-    const bool areDates = isDateType(typeOf(type)) && isDateType(typeOf(common));
-    if (each != *columns.begin() && type != common && !areDates) return {};
-    common = type;
-  }
-  return common;
-}
-
-// Widens the type of a view's field to hold the numbers or dates of all columns that it unites. SQL can compare dates
-// as they are stored only if the engine has written all of them, for fields of the same type.
-void uniteTypes(Connection& connection, const std::set<StoredColumn>& united, FieldSchema& field) {
-  const vornFieldType first = field.type;
-  for (const StoredColumn& each : united) {
-    const bool isOwn = isOwnTable(connection, toUtf16(each.table));
-    int isKey = 0;
-    const std::string_view declared = declaredType(connection, each, &isKey);
-    vornFieldType type = isOwn && isKey ? vornFieldTypeBigInteger : typeOf(declared);
-    if (!isOwn && !declared.ends_with(" TEXT"))
-      type = isDateType(type) ? *typeOfDates(connection, each.column.c_str(), each.table.c_str(), type)
-                              : foreignType(type);
-    if (!isDateType(first)) {
-      field.type = commonType(field.type, type).value_or(field.type);
-    } else if (type != first || !isOwn) {
-      if (type != first) field.type = vornFieldTypeDate;
-      field.comparison = ColumnComparison::Differently;
-    }
-  }
-}
-
-// Describes a table or view that the system tables do not. A view's columns keep the types of the tables that it shows.
-//
-// A primary key is an ObjectID only if it is an alias of the rowid. SQLite creates an index for any other primary
-// key, which is how the query tells them apart.
-//
-// Returns what each column shows.
-std::vector<ResultColumn> describeColumns(Connection& connection, TableSchema& described, UntypedColumns untyped) {
-  std::vector<FieldSchema>& fields = described.fields;
-  const std::u16string& name = described.name;
-  std::vector<uint8_t> contents;  // of the columns; empty until it is needed
-  connection.schemaMark();        // an earlier table of this name may have had other columns
-  const std::string select = "SELECT * FROM " + quotedName(name);
-  const Statement values = connection.prepare(select);
-  CompoundSelects compounds(connection);
-  std::vector<ResultColumn> results = compounds.describe(values, toUtf16(select), described.isView);
-  described.readsCompounds = compounds.areRead();
-  Statement columns = connection.prepare(
-      "SELECT name, type, \"notnull\", pk AND NOT EXISTS (SELECT 1 FROM pragma_index_list(?1) WHERE origin = 'pk'), "
-      "type LIKE '%CHAR%' OR type LIKE '%CLOB%' OR type LIKE '%TEXT%' OR (SELECT strict FROM pragma_table_list(?1)), "
-      "hidden, dflt_value FROM pragma_table_xinfo(?1) WHERE hidden <> 1",
-      name);
-  while (columns.step()) {
-    std::string declared(columns.characters(1));
-    const bool key = columns.integer(3);
-    const int column = static_cast<int>(fields.size());
-    if (column == std::ssize(results)) results.emplace_back();  // another connection has just added it
-    const std::set<StoredColumn>& shown = results[column].shown;
-    // A view declares only the type of the first column that it unites, and none if NULL is in its place.
-    if (declared.empty()) declared = commonDeclaredType(connection, shown);
-    StoredColumn stored;
-    for (const StoredColumn& each : shown)
-      if (shown.size() == 1 || declaredType(connection, each) == declared) stored = each;
-    const char* const table = stored.table.empty() ? nullptr : stored.table.c_str();  // null for an expression
-    const char* const origin = stored.column.c_str();
-    const char* collation = nullptr;
-    int isKeyOfTable = 0;
-    if (table)
-      sqlite3_table_column_metadata(connection.get(), "main", table, origin, nullptr, &collation, nullptr,
-                                    &isKeyOfTable, nullptr);
-    FieldSchema& field = fields.emplace_back();
-    field.type = key ? vornFieldTypeOID : typeOf(declared);
-    const bool isOwn = table && isOwnTable(connection, toUtf16(table));
-    if (isOwn) {
-      // A view may show the ObjectIDs of several tables, which may exceed 32 bits.
-      if (isKeyOfTable && field.type == vornFieldTypeInteger) field.type = vornFieldTypeBigInteger;
-    } else {
-      // Only AddField declares a column like DATE TEXT.
-      if (!declared.ends_with(" TEXT")) {
-        field.type = foreignType(field.type);
-        if (field.type == vornFieldTypeDateOnly || field.type == vornFieldTypeTimeOnly) {
-          if (table) field.typeOfDates = typeOfDates(connection, origin, table, field.type);
-          field.type = table ? *field.typeOfDates : vornFieldTypeDate;
-        }
-      }
-      if (table && declared == "NUM") field.type = typeOfNum(connection, origin, table);
-      if (isUntyped(values.get(), column, declared) && untyped == UntypedColumns::Inferred) {
-        if (contents.empty()) contents = sampleUntypedColumns(connection, name, values.get());
-        field.type = typeOfContents(contents[column]);
-      }
-      field.comparison = foreignComparison(field.type, collation);
-    }
-    if (shown.size() > 1) uniteTypes(connection, shown, field);
-    if (field.type == vornFieldTypeString && !columns.integer(4)) {
-      field.numericColumnType = toUtf16(declared);
-      field.comparison = ColumnComparison::Differently;
-    }
-    // SQLite does not enforce the length that another program has declared, and a view may unite columns of different
-    // lengths.
-    const bool isLimited =
-        field.type != vornFieldTypeString || (isOwn && commonDeclaredType(connection, shown) == declared);
-    if (const size_t length = declared.find('('); isLimited && length != std::string_view::npos)
-      field.length = std::atoi(declared.data() + length + 1);
-    field.name = columns.text(0);
-    field.isComputed = columns.integer(5);
-    field.nullable = field.isComputed || (!columns.integer(2) && !key);
-    field.required = field.isKey();
-    field.editable = !field.isKey() && !field.isComputed;
-    field.sqlName = quotedName(field.name);
-    field.hasSqlDefault = !columns.isNull(6);
-    if (field.hasSqlDefault) field.defaultValue = constantDefault(connection, columns.text(6), field.type);
-  }
-  return results;
-}
-
 constexpr StoredMember<TableSchema> kClassMembers[] = {
     // of vorn_ObjectClasses
     storedMember<&TableSchema::name>("Name"),          storedMember<&TableSchema::alias>("AliasName"),
@@ -662,21 +296,6 @@ int TableSchema::find(std::u16string_view field) const noexcept {
   return similar;
 }
 
-ColumnComparison TableSchema::comparisonOf(int32_t field) const {
-  if (field < 0 || field >= std::ssize(fields)) throw Failure(E_INVALIDARG);
-  return fields[field].comparison;
-}
-
-std::optional<vornFieldType> commonType(vornFieldType a, vornFieldType b) {
-  constexpr vornFieldType kByWidth[] = {vornFieldTypeSmallInteger, vornFieldTypeInteger, vornFieldTypeBigInteger,
-                                        vornFieldTypeSingle, vornFieldTypeDouble};
-  if (a == b) return a;
-  if (std::max(a, b) == vornFieldTypeDateOnly && std::min(a, b) == vornFieldTypeDate) return vornFieldTypeDate;
-  const auto* const wider = std::max(std::ranges::find(kByWidth, a), std::ranges::find(kByWidth, b));
-  if (wider == std::end(kByWidth)) return {};
-  return *wider == vornFieldTypeSingle ? vornFieldTypeDouble : *wider;
-}
-
 int TableSchema::findType(vornFieldType type) const noexcept {
   const auto found = std::ranges::find(fields, type, &FieldSchema::type);
   return found == fields.end() ? -1 : static_cast<int>(found - fields.begin());
@@ -729,21 +348,7 @@ TableSchema loadTable(Connection& connection, std::u16string_view name, UntypedC
     table.subtype = row.isNull(kSubtypeField) ? -1 : table.find(row.text(kSubtypeField));
     if (table.subtype >= 0) loadSubtypes(connection, table);
   } else {
-    Statement kind = connection.prepare("SELECT type = 'view', wr FROM pragma_table_list(?)", table.name);
-    if (!kind.step()) throw Failure(error::TableNotFound, table.name);
-    table.isView = kind.integer(0);
-    table.hasRowNumbers = !table.isView && !kind.integer(1);
-    const std::vector<ResultColumn> columns = describeColumns(connection, table, untyped);
-    if (table.isView) table.version ^= versionOf(connection, columns);
-    const int shape = table.findType(vornFieldTypeGeometry);
-    table.rowClass = shape >= 0 ? CLSID_Feature : CLSID_Row;
-    if (shape >= 0) {
-      assumeShapes(table, vornGeometryAny, nullptr);
-      const uint8_t dimensions = untyped == UntypedColumns::Inferred
-                                     ? sampleDimensions(connection, table, table.fields[shape], columns[shape].shown)
-                                     : 0;
-      addDimensions(table, dimensions & geometry::kBlobZ, dimensions & geometry::kBlobM);
-    }
+    describeSqlTable(connection, table, untyped);
   }
   table.locateFields();
   // Record sets save their tables with plain rows, but validation and relationship classes need objects.
@@ -751,36 +356,11 @@ TableSchema loadTable(Connection& connection, std::u16string_view name, UntypedC
   return table;
 }
 
-void requireShapeType(vornGeometryType type) {
-  constexpr vornGeometryType kTypes[] = {vornGeometryPoint,   vornGeometryMultipoint, vornGeometryPolyline,
-                                         vornGeometryPolygon, vornGeometryMultiPatch, vornGeometryAny};
-  if (!std::ranges::count(kTypes, type)) throw Failure(E_INVALIDARG, u"A feature class cannot have this shape type.");
-}
-
-void assumeShapes(TableSchema& table, vornGeometryType type, const Ref<ISpatialReference>& reference) {
-  auto definition = query<IGeometryDefEdit>(cloneOf(table.geometryDef));
-  if (!definition) check(create(CLSID_GeometryDef, definition));
-  check(definition->put_GeometryType(type));
-  check(definition->putref_SpatialReference(reference.get()));
-  table.featureType = kSimpleFeatureType;
-  table.geometryType = type;
-  table.geometryDef = query<IGeometryDef>(definition);
-  table.reference = reference;
-}
-
-void addDimensions(TableSchema& table, bool hasZ, bool hasM) {
-  const auto definition = query<IGeometryDefEdit>(table.geometryDef);
-  if (hasZ) check(definition->put_HasZ(VARIANT_TRUE));
-  if (hasM) check(definition->put_HasM(VARIANT_TRUE));
-}
-
 bool isCurrent(Connection& connection, const TableSchema& table) {
   auto found = findTable(connection, table.name);
   if (found && table.isView) {  // its columns may change with its tables
-    const std::string select = "SELECT * FROM " + table.sqlName;
     try {
-      found->version ^= versionOf(
-          connection, CompoundSelects(connection).describe(connection.prepare(select), toUtf16(select), true));
+      found->version ^= versionOfView(connection, table);
     } catch (const Failure&) {
       return false;  // its query is no longer valid
     }

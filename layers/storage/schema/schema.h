@@ -11,8 +11,6 @@
 #include <vorn/schema.h>
 #include <vorn/spatial_reference.h>
 
-#include "core/relationships/foreign_columns.h"
-#include "core/schema/field_types.h"
 #include "storage/sqlite/connection.h"
 
 namespace vorn::storage {
@@ -31,11 +29,8 @@ struct FieldSchema {
   bool domainFixed = false;
   bool isComputed = false;     // SQLite computes the values, and accepts none
   bool hasSqlDefault = false;  // SQLite has a value for new rows that have none
-  // The declared type of a string field's column if SQLite stores the string "05" in it as the number 5, otherwise
-  // empty.
+  // The declared type of the column if SQLite stores the string "05" in it as the number 5, otherwise empty.
   std::u16string numericColumnType;
-  ColumnComparison comparison = ColumnComparison::ByType;
-  TypeOfDates typeOfDates;  // set for another program's DATE or TIME column
   std::u16string domain;
   Variant defaultValue;  // VT_EMPTY if there is no default
   std::string sqlName;   // the quoted name
@@ -46,8 +41,6 @@ struct FieldSchema {
   Ref<ISpatialReference> reference;
 
   bool isKey() const noexcept { return type == vornFieldTypeOID; }
-  // Whether another program may have stored dates in several forms.
-  bool holdsForeignDates() const noexcept { return isDateType(type) && comparison == ColumnComparison::Differently; }
 };
 
 struct Subtype {
@@ -90,10 +83,9 @@ struct TableSchema {
   std::vector<FieldSchema> fields;
   std::string sqlName;
   bool isView = false;
-  bool readsCompounds = false;  // see CompoundSelects::areRead
-  bool hasRowNumbers = true;    // false for views and WITHOUT ROWID tables
-  int64_t version = 0;          // changes with every schema change
-  Ref<IFields> fieldObjects;    // returned to clients; see fields.h
+  bool hasRowNumbers = true;  // false for views and WITHOUT ROWID tables
+  int64_t version = 0;        // changes with every schema change
+  Ref<IFields> fieldObjects;  // returned to clients; see fields.h
   // Inserts select every field, so a search for some fields must not replace that selection.
   mutable LastSelection lastSelection, wholeSelection;
 
@@ -123,14 +115,9 @@ struct TableSchema {
     return field < 0 ? std::u16string_view() : fields[field].name;
   }
   int findType(vornFieldType type) const noexcept;
-  // Throws E_INVALIDARG if there is no such field.
-  ColumnComparison comparisonOf(int32_t field) const;
   // Sets `key`, `shape`, `globalId`, `length` and `area` from `fields`.
   void locateFields();
 };
-
-// Returns the type of a field that holds the values of two, or nothing if that depends on the values.
-std::optional<vornFieldType> commonType(vornFieldType a, vornFieldType b);
 
 // Quotes any name as an SQL identifier.
 std::string quotedName(std::u16string_view name);
@@ -138,20 +125,13 @@ std::string quotedName(std::u16string_view name);
 // The SQL name of the rowid. It works whether or not the table has an ObjectID field.
 inline constexpr char kRowId[] = "_rowid_";
 
-// What becomes of columns that are declared without a type, such as the computed ones of a view: Blob fields, or fields
-// of the type of their first values, which takes the time of a search.
+// What becomes of a view's columns without a type, such as computed ones: Blob fields, or fields of the type of their
+// first values, which takes the time of a search.
 enum class UntypedColumns { Inferred, Blobs };
 
 // Throws TableNotFound.
 TableSchema loadTable(Connection& connection, std::u16string_view name,
                       UntypedColumns untyped = UntypedColumns::Inferred);
-// Throws E_INVALIDARG for a type that no feature class can have.
-void requireShapeType(vornGeometryType type);
-// Gives a table that the system tables do not describe a geometry definition, which says the same as an earlier one
-// about Z and M values. The reference may be null.
-void assumeShapes(TableSchema& table, vornGeometryType type, const Ref<ISpatialReference>& reference);
-// Changes that definition: some shapes have Z or M values.
-void addDimensions(TableSchema& table, bool hasZ, bool hasM);
 // Whether the stored schema is still the same as `table`.
 bool isCurrent(Connection& connection, const TableSchema& table);
 // Returns the table's current name, which differs after a rename, or an empty string if it was dropped.

@@ -10,19 +10,15 @@
 #include <cstdint>
 #include <functional>
 #include <initializer_list>
-#include <map>
-#include <memory>
 #include <optional>
 #include <set>
 #include <string>
 #include <string_view>
-#include <tuple>
 #include <unordered_map>
 #include <utility>
 #include <vector>
 
 #include <vorn/errors.h>
-#include <vorn/schema.h>
 
 #include "platform/failure.h"
 #include "storage/schema/waiting_boxes.h"
@@ -133,9 +129,6 @@ class Reader {
   size_t index_ = kNone;  // the index in Connection::readers_
   static constexpr size_t kNone = SIZE_MAX;
 };
-
-// See Connection::typesOfDates.
-using TypeOfDates = std::shared_ptr<const vornFieldType>;
 
 class Connection {
  public:
@@ -308,9 +301,6 @@ class Connection {
   // The number of rows written to a table. All code that writes a client's rows must add to it, as RowWriter does.
   // The reference lives as long as the connection.
   uint64_t& rowWrites(const std::u16string& table) { return rowWrites_[table]; }
-  // The types of the fields for other programs' DATE and TIME columns. They depend on the values, but a column keeps
-  // its type as long as a table or query holds it, so that all of them agree.
-  auto& typesOfDates() noexcept { return typesOfDates_; }
   // Changes when another connection writes to the file.
   int64_t dataVersion() { return prepare("PRAGMA data_version").number(); }
   // The number of statements that clients have run to write.
@@ -474,7 +464,6 @@ class Connection {
   const int64_t firstWrite_ = nextFirstWrite();
   uint64_t clientWrites_ = 0;
   std::unordered_map<std::u16string, uint64_t> rowWrites_;
-  std::map<std::tuple<std::string, std::string, vornFieldType>, TypeOfDates::weak_type> typesOfDates_;
   SchemaMark schemaWithAllTables_, schemaWithoutTriggers_;
   SchemaMark latestMark_;                          // the result of the latest schemaMark
   Statement schemaVersionQuery_;                   // kept because it runs before most writes

@@ -74,11 +74,11 @@ bool overflows(double number) noexcept {
   return std::isinf(static_cast<T>(number)) && !std::isinf(number);
 }
 
-// Reads a value of another type from a column for numbers: null, a string that stands for null or a number, or a number
-// of the other type. Returns false for any other value, and for a number that the field cannot hold.
+// Reads a value of another type from a column for numbers: null, an empty string that stands for it, or a number of the
+// other type. Returns false for any other value, and for a number that the field cannot hold.
 template <class T>
 [[gnu::noinline]] bool readOddNumber(sqlite3_value* value, VARIANT& slot, VARTYPE type) {
-  switch (sqlite3_value_numeric_type(value)) {
+  switch (sqlite3_value_type(value)) {
     case SQLITE_NULL:
       setType(slot, VT_NULL);
       return true;
@@ -166,11 +166,29 @@ std::optional<double> dateOfTimestamp(std::string_view text) {
   return fromUnixTime(toUnixTime(*date) - (text[end] == '-' ? -distance : distance));
 }
 
+// Returns the date that a stored value stands for, in UTC if the value has an offset. Returns nullopt for any other
+// value. It reads all forms that SQLite's date functions read.
+std::optional<double> dateOf(sqlite3_value* value, vornFieldType type) {
+  switch (sqlite3_value_type(value)) {
+    case SQLITE_TEXT: {
+      const std::string_view text = *textOf(value);
+      const std::optional<double> date = dateOfText(text);
+      return date || text.empty() ? date : dateOfTimestamp(text);
+    }
+    case SQLITE_INTEGER:
+    case SQLITE_FLOAT:
+      return type == vornFieldTypeTimeOnly ? std::nullopt : dateOfNumber(sqlite3_value_double(value));
+    default:
+      return std::nullopt;
+  }
+}
+
 bool readDate(sqlite3_value* value, vornFieldType type, VARIANT& slot) {
   const std::optional<double> date = dateOf(value, type);
   setType(slot, date ? VT_DATE : VT_NULL);
-  if (date) slot.date = dateForField(*date, type);
-  return date || textOf(value)->empty();
+  if (!date) return textOf(value)->empty();
+  slot.date = *date;
+  return dateForField(*date, type) == *date;  // a field of days has no place for a time
 }
 
 bool readTimestamp(sqlite3_value* value, std::optional<int16_t> offset, VARIANT& slot) {
@@ -217,21 +235,6 @@ void bindCopyOfBytes(Statement& statement, int index, IByteBufferStream& stream,
 }
 
 }  // namespace
-
-std::optional<double> dateOf(sqlite3_value* value, vornFieldType type) {
-  switch (sqlite3_value_type(value)) {
-    case SQLITE_TEXT: {
-      const std::string_view text = *textOf(value);
-      const std::optional<double> date = dateOfText(text);
-      return date || text.empty() ? date : dateOfTimestamp(text);
-    }
-    case SQLITE_INTEGER:
-    case SQLITE_FLOAT:
-      return type == vornFieldTypeTimeOnly ? std::nullopt : dateOfNumber(sqlite3_value_double(value));
-    default:
-      return std::nullopt;
-  }
-}
 
 uint32_t checksumOf(const void* bytes, size_t size) noexcept {
   constexpr uint64_t kFactor = 0x9E3779B97F4A7C15;

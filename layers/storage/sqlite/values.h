@@ -38,10 +38,6 @@ class ValueReader {
   Ref<ISpatialReference> reference_;   // assigned to the shapes that are read
 };
 
-// Returns the date that a stored value stands for, in UTC if the value has an offset. Returns nullopt for any other
-// value. It reads all forms that SQLite's date functions read.
-std::optional<double> dateOf(sqlite3_value* value, vornFieldType type);
-
 // Returns the checksum of a stored shape, which is never 0; see RowValueSlot.
 uint32_t checksumOf(const void* bytes, size_t size) noexcept;
 

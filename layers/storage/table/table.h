@@ -51,10 +51,10 @@ class Table final
           Table, Also<IClass, ITable>, TableEditSession, Also<IObjectClass, IFeatureClass>, When<TableFeatureClass>,
           TableDataset, When<TableGeoDataset>, Also<IDatasetEdit, IDatasetEditImpl>, TableDatasetEdit,
           When<TableSessionChanges>, When<TableRowCreation>, TableSubtypes, TableSchemaLock, TableFieldIndexes,
-          TableGlobalId, TableIdSetFilter, When<TableRowLookups>, When<TableForeignColumns>,
-          When<TableFeatureClassImpl>, TableRowWrite, Also<ITableWrite, ITableWrite2>, TableSetWrite, TableStoredClass,
-          TableEvents, TableUndoReport, TableWriteCounter, TableWriteHistory, TableModelInfo, When<TableShapeSettings>,
-          When<TableReferenceEdit>, TableRegistration, TableRelationshipClasses, When<TableAsRelationshipClass>,
+          TableGlobalId, TableIdSetFilter, When<TableRowLookups>, When<TableFeatureClassImpl>, TableRowWrite,
+          Also<ITableWrite, ITableWrite2>, TableSetWrite, TableStoredClass, TableEvents, TableUndoReport,
+          TableWriteCounter, TableWriteHistory, TableModelInfo, When<TableShapeSettings>, When<TableReferenceEdit>,
+          TableRegistration, TableRelationshipClasses, When<TableAsRelationshipClass>,
           When<Also<IRelationshipClass, RelationshipMethods>>, When<Also<IRelationshipClass2, RelationshipMethods>>,
           When<Also<IRelationshipClass3, RelationshipMethods>>, When<RelationshipMethods>, When<RelationshipRowMethods>,
           When<RelatedRowSearchMethods>, When<RelatedObjectIdMethods>, TableGlobalIdEdit, TableAttachments,
@@ -86,7 +86,6 @@ class Table final
   bool offers(const IClassStoreNoticeFilter*) const noexcept { return schema_->shape >= 0 && schema_->container >= 0; }
   bool offers(const ITopologyParticipation*) const noexcept { return schema_->shape >= 0 && schema_->container >= 0; }
   bool offers(const INetworkClass*) const noexcept { return isNetworkMember(*this); }
-  bool offers(const IForeignColumns*) const noexcept { return schema_->id < 0; }
   bool offers(const IShapeTypeEdit*) const noexcept { return schema_->shape >= 0 && schema_->id < 0; }
   bool offers(const IGeoDatasetSchemaEdit*) const noexcept { return schema_->shape >= 0 && schema_->id < 0; }
   bool offers(const IEditSessionChanges*) const noexcept { return isInFolder(); }

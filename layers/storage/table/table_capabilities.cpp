@@ -67,8 +67,4 @@ HRESULT TableRowLookups::CreateRowLookup(BSTR fields, VARIANT_BOOL recycling, IR
                                     [&] { return make<RowLookup, IRowLookup>(table(), recycling != VARIANT_FALSE); });
 }
 
-HRESULT TableForeignColumns::GetComparison(int32_t field, ColumnComparison* comparison) noexcept {
-  return answerLatest(comparison, [&](const TableSchema& table) { return table.comparisonOf(field); });
-}
-
 }  // namespace vorn::storage

@@ -35,9 +35,4 @@ class TableRowLookups : public TableEntry<TableRowLookups, IRowLookupFactory> {
   HRESULT CreateRowLookup(BSTR fields, VARIANT_BOOL recycling, IRowLookup** lookup) noexcept override;
 };
 
-class TableForeignColumns : public TableEntry<TableForeignColumns, IForeignColumns> {
- public:
-  HRESULT GetComparison(int32_t field, ColumnComparison* comparison) noexcept override;
-};
-
 }  // namespace vorn::storage

@@ -2,6 +2,7 @@
 
 #include "framework/cloning/cloning.h"
 #include "storage/schema/fields.h"
+#include "storage/schema/sql_tables.h"
 #include "storage/table/table.h"
 
 namespace vorn::storage {

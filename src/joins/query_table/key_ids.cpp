@@ -80,9 +80,8 @@ Ref<IRow> KeyIds::find(int64_t id) const {
     const Variant* const values = areNumbers_ ? &values_[id * key_.size()] : &ownId;
     checkExcept<error::RowNotFound>(
         lookup->FindRow(static_cast<int32_t>(fields.size()), fields.data(), values, row.out()));
-    if (row) return row;
+    return row;
   }
-  // The lookup misses a row in which an empty string stands for null.
   Ref<ICursor> rows;
   check(query.Search(newFilter({}, condition(std::span(&id, 1))).get(), VARIANT_FALSE, rows.out()));
   static_cast<void>(fetchRow(*rows, row));
@@ -97,12 +96,8 @@ std::u16string KeyIds::conditionOf(int64_t number) const {
   std::u16string condition;
   for (size_t i = 0; i < key_.size(); ++i) {
     if (i) condition += u" AND ";
-    const std::u16string name = sqlName(key_[i].name());
     const auto value = key_[i].keyOf(values_[number * key_.size() + i]);
-    if (value)
-      condition += key_[i].condition(std::span(&*value, 1));
-    else
-      condition += key_[i].findsEmptyKeys() ? u"(" + name + u" IS NULL OR " + name + u" = '')" : name + u" IS NULL";
+    condition += value ? key_[i].condition(std::span(&*value, 1)) : sqlName(key_[i].name()) + u" IS NULL";
   }
   return condition;
 }

@@ -46,15 +46,6 @@ void QueryTable::requireIds() {
 
 // --- The schema ------------------------------------------------------------------------------------------
 
-// A generated ObjectID comes first, and moves the other fields.
-HRESULT QueryTable::GetComparison(int32_t field, ColumnComparison* comparison) noexcept {
-  return produce<ITable>(comparison, [&] {
-    requireReady();
-    if (open_.hasNumbers() && field == 0) return ColumnComparison::ByType;
-    return comparisonOf(*open_.result, field - open_.hasNumbers());
-  });
-}
-
 HRESULT QueryTable::get_Fields(IFields** fields) noexcept {
   if (!open_.result) return clearOut(fields);
   return produce<IClass>(fields, [&] {

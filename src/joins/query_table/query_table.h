@@ -10,7 +10,6 @@
 #include <vorn/virtual_tables.h>
 #include <vorn/write_counts.h>
 
-#include "core/relationships/foreign_columns.h"
 #include "core/tables/dataset_defaults.h"
 #include "core/tables/derived_feature_class.h"
 #include "core/tables/read_only_table.h"
@@ -43,7 +42,7 @@ class QueryTable final
           IDatasetEditInfo, Also<IClass, ITable>, ReadOnlyTable<ReadOnlyResults{E_NOTIMPL, E_NOTIMPL}>,
           ITableCapabilities, Also<IObjectClass, IFeatureClass>, When<IVersionedObject>, When<IArchivableObject>,
           When<DerivedFeatureClass<>>, When<IFeatureClassImpl>, When<DerivedGeoDataset>, IQueryTableImpl, IVirtualTable,
-          IVirtualTableImpl, IForeignColumns, IDatasetFileStat, IDatasetMigration, When<ITableWriteCounts>> {
+          IVirtualTableImpl, IDatasetFileStat, IDatasetMigration, When<ITableWriteCounts>> {
  public:
   static constexpr ClassInfo about{.clsid = Guid("2AE5489B-7609-4FE6-B314-A1C25109D842"),
                                    .name = u"QueryTable",
@@ -62,8 +61,6 @@ class QueryTable final
   HRESULT get_WriteCounts(TableWriteCounts* counts) noexcept override {
     return query<ITableWriteCounts>(open_.result)->get_WriteCounts(counts);
   }
-
-  HRESULT GetComparison(int32_t field, ColumnComparison* comparison) noexcept override;
 
   // IClass and ITable
   HRESULT FindField(BSTR name, int32_t* index) noexcept override;

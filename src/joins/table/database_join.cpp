@@ -137,9 +137,7 @@ DatabaseJoin openDatabaseJoin(const JoinSettings& join, std::u16string_view oidF
     throw Failure(error::NoDatabaseJoin, u"SQL would not find all equal keys of these types.");
 
   std::u16string tables, condition = bothClauses(source.condition, destination.condition);
-  std::u16string keysAreEqual = source.columns.at(sourceKey) + u" = " + destination.columns.at(destinationKey);
-  if (sourceField.findsEmptyKeys() || destinationField.findsEmptyKeys())
-    keysAreEqual += u" AND " + source.columns.at(sourceKey) + u" <> ''";
+  const std::u16string keysAreEqual = source.columns.at(sourceKey) + u" = " + destination.columns.at(destinationKey);
   if (canUseJoinSyntax(join, *workspace)) {
     // The parentheses keep the joins of a nested destination together.
     const bool isNested = joinedTable(join.destination) != nullptr;

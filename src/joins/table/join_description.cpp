@@ -54,16 +54,6 @@ HRESULT JoinDataset::get_Workspace(IWorkspace** workspace) noexcept {
   });
 }
 
-HRESULT JoinForeignColumns::GetComparison(int32_t field, ColumnComparison* comparison) noexcept {
-  return produce<IForeignColumns>(comparison, [&] {
-    const joins::JoinSettings& settings = requireJoin();
-    if (field < 0 || field >= std::ssize(settings.fields->map)) throw Failure(E_INVALIDARG);
-    const int32_t origin = settings.fields->map[field], first = settings.fields->sourceFieldCount;
-    return origin < first ? comparisonOf(*settings.source, origin)
-                          : comparisonOf(*settings.destination, origin - first);
-  });
-}
-
 HRESULT JoinFeatureClass::get_ShapeFieldName(BSTR* name) noexcept {
   return produce<IFeatureClass>(name, [&] {
     const joins::JoinSettings& settings = requireJoin();

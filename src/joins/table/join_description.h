@@ -4,7 +4,6 @@
 #include <vorn/joined_tables.h>
 #include <vorn/table_capabilities.h>
 
-#include "core/relationships/foreign_columns.h"
 #include "core/tables/dataset_defaults.h"
 #include "core/tables/derived_feature_class.h"
 #include "joins/table/join_entry.h"
@@ -27,11 +26,6 @@ class JoinDataset : public JoinEntry<JoinDataset, IDataset, DatasetDefaults<kJoi
 class JoinCapabilities : public JoinEntry<JoinCapabilities, ITableCapabilities> {
  public:
   HRESULT get_CanSelect(VARIANT_BOOL* can) noexcept override { return answer(can, join().hasObjectIds); }
-};
-
-class JoinForeignColumns : public JoinEntry<JoinForeignColumns, IForeignColumns> {
- public:
-  HRESULT GetComparison(int32_t field, ColumnComparison* comparison) noexcept override;
 };
 
 // The joined tables themselves.

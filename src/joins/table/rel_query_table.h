@@ -17,7 +17,7 @@ namespace vorn {
 
 class RelQueryTable final
     : public Implements<RelQueryTable, JoinDataset, Also<IClass, ITable>, JoinRows, JoinCapabilities,
-                        JoinForeignColumns, Also<IObjectClass, IFeatureClass>, JoinMembers, JoinEventSettings, JoinInfo,
+                        Also<IObjectClass, IFeatureClass>, JoinMembers, JoinEventSettings, JoinInfo,
                         Also<IRelQueryTableInfo, IRelQueryTableInfo2>, IVirtualTable, JoinReplacement, JoinSetup,
                         JoinEvents, When<DerivedGeoDataset>, When<JoinFeatureClass>,
                         ConnectionPointContainer<IObjectClassEvents, IObjectClassSchemaEvents>> {

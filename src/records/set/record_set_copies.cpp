@@ -136,8 +136,6 @@ Ref<ITable> createAndFill(RecordSet& set, IWorkspace& workspace, std::u16string_
   const Guid kind = MerivalUtil::factoryClassOf(&workspace);
   if (kind != CLSID_ScratchWorkspaceFactory) ensureObjectId(*queryOrThrow<IFieldsEdit>(fields));
   renameTakenDomains(*fields, workspace);
-  if (const Ref<ITable> source = set.state().source.storedTable())
-    acceptForeignNulls(*source, *fields, mapFieldsByName(*ask(*source, &ITable::get_Fields), *fields));
   const Ref<IFields> columns = copyOfFields(*fields);  // which may get other names
   NewTable table(createWithCorrectNames(*columns, workspace, [&] {
     Ref<ITable> created;
