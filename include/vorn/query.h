@@ -22,8 +22,9 @@ struct ITimeOffset;
 // do not validate SQL: mistakes are reported by the search that uses the filter.
 //
 // Clauses that were loaded with a filter, a query name or a query description may come from somebody else. A search
-// with them fails with E_ABORT if finding the next row takes more than a minute or needs too much memory. Those that
-// the host sets have no such limit.
+// with them fails with E_ABORT if finding the next row takes more than a minute. Those that the host sets have no such
+// limit. The limit of a minute does not end a single long SQL function; run clauses from strangers in a process of
+// their own.
 struct IQueryFilter : IUnknown {
   static constexpr Guid iid{"FDFEBD93-ED75-11D0-9A95-080009EC734B"};
   virtual HRESULT get_SubFields(BSTR* fields) noexcept = 0;

@@ -11,7 +11,6 @@
 
 #include "core/sql/sql_query.h"
 #include "core/sql/sql_values.h"
-#include "core/sql/used_memory.h"
 #include "platform/answer.h"
 #include "support/failing_memory.h"
 
@@ -275,14 +274,10 @@ TEST(SqlQueryTest, ReportsClausesThatItCannotEvaluate) {
   EXPECT_FALSE(query.IsValid());
 }
 
-TEST(UsedSqlMemoryTest, CountsWithoutTheStatisticsThatSlowDownThreads) {
-  constexpr int kSize = 1 << 20;
-  const int64_t before = usedSqlMemory();
-  void* const memory = sqlite3_realloc(sqlite3_malloc(1), kSize);
-  EXPECT_GE(usedSqlMemory() - before, kSize);
+TEST(SqliteTest, KeepsNoStatisticsThatSlowDownThreads) {
+  void* const memory = sqlite3_malloc(1);
   EXPECT_EQ(sqlite3_memory_used(), 0);
   sqlite3_free(memory);
-  EXPECT_EQ(usedSqlMemory(), before);
 }
 
 }  // namespace

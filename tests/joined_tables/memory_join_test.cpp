@@ -122,14 +122,12 @@ TEST_F(JoinInMemory, RefusesWhatItCannotApply) {
 }
 
 TEST_F(JoinInMemory, LimitsTheSearchesOfBothTables) {
-  for (const char16_t* column : {u"Trees.Note", u"Species.Note"}) {
-    const auto filter = where((u"length(randomblob(900000000)) > 0 AND " + std::u16string(column) + u" = 'x'").c_str());
-    limitTime(filter.get(), 50);
-    const auto cursor = newJoinCursor(speciesOfTrees());
-    Ref<IRow> row;
-    EXPECT_TRUE(failed(cursor->PrepareFilter(filter.get())) || failed(query<ICursor>(cursor)->NextRow(row.out())))
-        << toUtf8(column);
-  }
+  const WatchedJoin inner(*this);
+  const auto filter = where(u"Trees.Height > 15 AND Species.Family = 'Beech'");
+  limitTime(filter.get(), 60'000);
+  EXPECT_EQ(oidsOf(search(inner.join, filter)), Oids{4});
+  EXPECT_EQ(inner.source().timeLimit, 60'000);
+  EXPECT_EQ(inner.destination().timeLimit, 60'000);
 }
 
 TEST_F(JoinInMemory, OrdersBySourceFieldsAndLimitsTheJoinedRows) {

@@ -1,4 +1,4 @@
-// Clauses that the host has not written itself can neither run for ever nor use all memory, and no clause can write.
+// Clauses that the host has not written itself cannot run for ever, and no clause can write.
 #include <vorn/query_classes.h>
 
 #include "core/sql/time_limit.h"
@@ -12,23 +12,18 @@ using TimeLimits = Towns;
 
 constexpr char16_t kEndless[] =
     u"(WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i FROM n) SELECT max(i) FROM n) > 0";
-constexpr char16_t kHuge[] = u"length(randomblob(900000000)) > 0";
 
 TEST_F(TimeLimits, StopEveryKindOfSearch) {
   const auto lands = openTable(workspace, u"Lands");
-  const auto limited = [](const char16_t* clause) {
-    const auto filter = where(clause);
-    limitTime(filter.get(), 50);
-    return filter;
-  };
+  const auto limited = where(kEndless);
+  limitTime(limited.get(), 50);
   Ref<ICursor> cursor;
   int64_t number = 0;
-  EXPECT_EQ(lands->Search(limited(kEndless).get(), VARIANT_TRUE, cursor.out()), S_OK);
+  EXPECT_EQ(lands->Search(limited.get(), VARIANT_TRUE, cursor.out()), S_OK);
   Ref<IRow> row;
   EXPECT_EQ(cursor->NextRow(row.out()), E_ABORT);
-  EXPECT_EQ(lands->RowCount(limited(kEndless).get(), &number), E_ABORT);
-  EXPECT_EQ(lands->DeleteSearchedRows(limited(kEndless).get()), E_ABORT);
-  EXPECT_TRUE(failed(lands->RowCount(limited(kHuge).get(), &number)));
+  EXPECT_EQ(lands->RowCount(limited.get(), &number), E_ABORT);
+  EXPECT_EQ(lands->DeleteSearchedRows(limited.get()), E_ABORT);
   const auto definition = define({u"Lands", u"Name", kEndless});
   limitTime(definition.get(), 50);
   EXPECT_EQ(definition->Evaluate(cursor.out()), E_ABORT);

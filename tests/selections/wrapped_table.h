@@ -12,6 +12,7 @@
 #include <vorn/virtual_tables.h>
 #include <vorn/workspace.h>
 
+#include "core/sql/time_limit.h"
 #include "core/tables/cursors.h"
 #include "core/tables/dataset_defaults.h"
 #include "framework/cloning/cloning.h"
@@ -67,6 +68,7 @@ class WrappedTable : public Implements<WrappedTable, Also<IClass, ITable>, ITabl
   bool offers(const IVirtualTable*) const noexcept { return options_.isVirtual; }
 
   std::vector<std::u16string> searches;  // the where clause of each Search and Update
+  int32_t timeLimit = 0;                 // of the last one
   int arrayFetches = 0;                  // the number of GetRows calls
 
   // Makes the n-th call from now on return kFailure; 0 turns that off. The calls that count are GetRow, GetRows,
@@ -161,6 +163,7 @@ class WrappedTable : public Implements<WrappedTable, Also<IClass, ITable>, ITabl
   // Records the search, and returns the filter without its FID set.
   Ref<IQueryFilter> record(IQueryFilter* filter) {
     searches.push_back(filter ? ask(*filter, &IQueryFilter::get_WhereClause).str() : u"");
+    timeLimit = timeLimitOf(filter);
     if (!filter) return nullptr;
     auto copy = cloneOf(Ref<IQueryFilter>(filter));
     check(query<IQueryFilterFIDSet>(copy)->putref_FIDSet(nullptr));

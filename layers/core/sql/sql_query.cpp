@@ -3,9 +3,6 @@
 #include <fmt/format.h>
 #include <sqlite3.h>
 
-#include <algorithm>
-#include <utility>
-
 #include <vorn/errors.h>
 #include <vorn/geometry.h>
 #include <vorn/streams.h>
@@ -21,11 +18,11 @@
 namespace vorn {
 namespace {
 
+// SQLite's memory statistics take a lock of the whole process for each allocation. With them, eight threads that search
+// take longer than one that does all their work. SQLite refuses this setting after its first use.
+[[gnu::constructor]] void switchOffStatistics() noexcept { sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0); }
+
 void bindBytes(sqlite3_stmt* statement, int parameter, std::span<const char> bytes) {
-  // The limit is for what a clause makes of the values, not for the values.
-  sqlite3* const connection = sqlite3_db_handle(statement);
-  if (std::cmp_greater(bytes.size(), sqlite3_limit(connection, SQLITE_LIMIT_LENGTH, -1)))
-    sqlite3_limit(connection, SQLITE_LIMIT_LENGTH, static_cast<int>(std::min<size_t>(bytes.size(), INT32_MAX)));
   const int bound = bytes.empty()
                         ? sqlite3_bind_zeroblob(statement, parameter, 0)
                         : sqlite3_bind_blob64(statement, parameter, bytes.data(), bytes.size(), SQLITE_TRANSIENT);
@@ -61,8 +58,6 @@ struct SqlQuery::Evaluator {
     const int result = sqlite3_open_v2(":memory:", &opened, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr);
     connection.reset(opened);
     if (!sqlSucceeded(result)) throw Failure(error::DatabaseError);
-    // Limit the string length: PRINTF, REPLACE and others can build huge strings from a short clause.
-    sqlite3_limit(opened, SQLITE_LIMIT_LENGTH, 16 << 20);
     check(registerSqlFunctions(opened));
   }
   // Returns null for invalid SQL.

@@ -1,5 +1,4 @@
-// Limits for clauses that the host has not written itself. Such a clause could otherwise run for ever, or use all
-// memory.
+// Limits for clauses that the host has not written itself. Such a clause could otherwise run for ever.
 #pragma once
 
 #include <vorn/ref.h>
@@ -9,7 +8,7 @@
 namespace vorn {
 
 // Implemented by filters, query definitions and query descriptions. A limited search fails with E_ABORT if
-// finding the next row takes longer than this or needs too much memory.
+// finding the next row takes longer than this.
 struct IClauseTimeLimit : IUnknown {
   static constexpr Guid iid{"5D0C1B4E-93F7-4A58-8E26-B1C7F04D9A63"};
   virtual HRESULT get_TimeLimit(int32_t* milliseconds) noexcept = 0;  // 0: none

@@ -11,7 +11,6 @@
 
 #include <vorn/errors.h>
 
-#include "core/sql/used_memory.h"
 #include "core/workspace/reversals.h"
 #include "framework/text/utf8.h"
 #include "storage/schema/schema_tables.h"
@@ -74,41 +73,26 @@ void ignoreFailure(Action&& action) noexcept {
   }
 }
 
-// Stops the connection's statements when they take too long or need too much memory.
+// Stops the connection's statements when they take too long.
 class StepLimit {
  public:
   StepLimit(sqlite3* database, int32_t milliseconds) noexcept
-      : database_(database),
-        end_(std::chrono::steady_clock::now() + std::chrono::milliseconds(milliseconds)),
-        mostMemory_(usedSqlMemory() + kMemory),
-        longestValue_(sqlite3_limit(database, SQLITE_LIMIT_LENGTH, kLongestValue)) {
+      : database_(database), end_(std::chrono::steady_clock::now() + std::chrono::milliseconds(milliseconds)) {
     constexpr int kInstructions = 10'000;  // between two checks; they take less than a millisecond
     sqlite3_progress_handler(
         database, kInstructions, [](void* self) { return int{static_cast<StepLimit*>(self)->mustStop()}; }, this);
   }
-  ~StepLimit() {
-    sqlite3_progress_handler(database_, 0, nullptr, nullptr);
-    sqlite3_limit(database_, SQLITE_LIMIT_LENGTH, longestValue_);
-  }
+  ~StepLimit() { sqlite3_progress_handler(database_, 0, nullptr, nullptr); }
   StepLimit(const StepLimit&) = delete;
   StepLimit& operator=(const StepLimit&) = delete;
 
   bool hasStopped() const noexcept { return hasStopped_; }
 
  private:
-  // Stored values have to fit in too, such as attachments.
-  static constexpr int kLongestValue = 256 << 20;
-  static constexpr int64_t kMemory = int64_t{1} << 30;  // beyond what is in use before the step
-
-  bool mustStop() noexcept {
-    hasStopped_ = std::chrono::steady_clock::now() > end_ || usedSqlMemory() > mostMemory_;
-    return hasStopped_;
-  }
+  bool mustStop() noexcept { return hasStopped_ = std::chrono::steady_clock::now() > end_; }
 
   sqlite3* const database_;
   const std::chrono::steady_clock::time_point end_;
-  const int64_t mostMemory_;
-  const int longestValue_;
   bool hasStopped_ = false;
 };
 
@@ -184,7 +168,7 @@ bool Statement::stepWithLimit() {
   if (limit.hasStopped()) {
     sqlite3_reset(statement_);
     connection_->detectRollback(SQLITE_ABORT);
-    throw Failure(E_ABORT, u"The search was stopped because it takes too long or needs too much memory.");
+    throw Failure(E_ABORT, u"The search was stopped because it takes too long.");
   }
   if (connection_->isAlone_) requireFileUnchanged();
   return result == SQLITE_ROW || finish(result);

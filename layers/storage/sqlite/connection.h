@@ -56,7 +56,7 @@ class Statement {
   void bindBlob(int index, const void* data, size_t size);
   void bindPointer(int index, void* pointer, const char* type);
 
-  // From now on, a step that takes longer, or needs too much memory, fails with E_ABORT. 0 removes the limit.
+  // From now on, a step that takes longer fails with E_ABORT. 0 removes the limit.
   void limitTime(int32_t milliseconds) noexcept { timeLimit_ = milliseconds; }
 
   // Advances to the next row. At the end it returns false and resets the statement.
