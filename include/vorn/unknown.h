@@ -44,6 +44,7 @@
 //   open the file once in each thread. While that thread uses the workspace, no other thread may release the last
 //   reference to one of these objects. So if your garbage collector runs on a thread of its own, let it collect the
 //   references in a list, and release them in the workspace's thread.
+//   Stop your threads before `main` returns. Static destructors may release objects, but not use them.
 #pragma once
 
 #include <vorn/guid.h>

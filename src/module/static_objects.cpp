@@ -1,5 +1,5 @@
-// Destroys this library's static objects when the library is unloaded, but keeps them alive at exit. Other threads, and
-// the destructors of the host's static objects, may still use them then.
+// Destroys this library's static objects when the library is unloaded, but keeps them alive at exit. The destructors of
+// the host's static objects may still release objects that use them.
 #include <dlfcn.h>
 
 #include <atomic>

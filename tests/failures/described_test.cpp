@@ -62,8 +62,7 @@ Call onCatalog(const Site& site, Make&& make) {
 
 // A person has written the title and the abstract.
 void describeTrees(const Site& site) {
-  const auto park = newFeatureDataset(site.workspace, u"Park", reference(kUtm32));
-  const auto trees = query<ITable>(newClassIn(park, u"Trees", vornGeometryPoint));
+  const auto trees = query<ITable>(newFeatureClass(site.workspace, u"Trees", memberFields(vornGeometryPoint)));
   insert(trees, {{}, point(3, 4)});
   describe(trees.get(), u"Old trees");
 }

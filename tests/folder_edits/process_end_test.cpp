@@ -1,7 +1,10 @@
-// A host's static objects may hold workspaces, and use the library from their destructors.
+// A host's static objects may hold objects of the library, and release them from their destructors.
 #include <cstdlib>
 
+#include <vorn/catalog.h>
+
 #include "folder_edits/folder_edits.h"
+#include "metadata_documents/documents.h"
 
 namespace vorn {
 namespace {
@@ -9,34 +12,38 @@ namespace {
 using namespace stored;
 
 // Constructed before main, and therefore destroyed after everything that is created on first use.
-struct LastAction {
-  std::function<void()> run;
-  ~LastAction() {
-    if (run) run();
-  }
-} lastAction;
+std::vector<Ref<IUnknown>> heldAtExit;
 
-TEST(ProcessEndTest, StaticDestructorsCanSaveEditsAndCreateDatabases) {
+Ref<INode> treeOfNodes() {
+  const auto root = create<INode>(CLSID_GdbNode);
+  const auto children = create<INodes>(CLSID_Nodes);
+  check(children->Add(create<INode>(CLSID_GdbNode).get()));
+  check(root->putref_Children(children.get()));
+  return root;
+}
+
+TEST(ProcessEndTest, StaticDestructorsCanReleaseAnOpenSession) {
   const Folder folder;
   const auto exitWithOpenSession = [&] {
-    auto workspace = newFolderWorkspace(folder);
-    auto trees = newTrees(workspace);
-    addTree(trees, 1);
-    check(editOf(workspace)->StartEditing());
-    setHeights(trees, nullptr, 2);
-    lastAction.run = [&folder, workspace, trees]() mutable {
-      check(editOf(workspace)->StopEditing(VARIANT_TRUE));
-      newTrees(workspace, u"Shrubs");
-      trees = nullptr;
-      workspace = nullptr;
-      newTrees(newWorkspace(folder.file("other.db")));
-      _exit(testing::Test::HasFailure());
-    };
-    std::exit(2);
+    {
+      const auto workspace = newFolderWorkspace(folder);
+      const auto trees = plantTrees(workspace, 2);
+      check(editOf(workspace)->StartEditing());
+      operate(editOf(workspace), [&] { setHeights(trees, nullptr, 3); });
+      const auto cursor = search(trees);
+      const auto place = point(9, 48);
+      check(place->putref_SpatialReference(reference(kWgs84).get()));
+      check(place->Project(reference(kUtm32).get()));
+      heldAtExit = {workspace, trees, cursor, next(cursor), place, documents::documentOf("<a>b</a>"), treeOfNodes()};
+    }
+    std::exit(testing::Test::HasFailure());
   };
   EXPECT_EXIT(exitWithOpenSession(), testing::ExitedWithCode(0), "");
-  EXPECT_EQ(heightsOf(openTable(openWorkspace(folder.file(), CLSID_FolderWorkspaceFactory), u"Trees")),
-            (Heights{{1, 2}}));
+  // Without the last release, the log would be left, and the next session would go on with the edits.
+  EXPECT_FALSE(std::filesystem::exists(folder.file() + "-wal"));
+  const auto workspace = openWorkspace(folder.file(), CLSID_FolderWorkspaceFactory);
+  check(editOf(workspace)->StartEditing());
+  EXPECT_EQ(heightsOf(openTable(workspace, u"Trees")), (Heights{{1, 1}, {2, 2}}));
 }
 
 }  // namespace

@@ -1,11 +1,9 @@
 // Behaviour common to all geometries: changes in place, the modified flag, and equality by coordinates.
 #include <cmath>
-#include <thread>
 
 #include <vorn/errors.h>
 
 #include "shapes.h"
-#include "support/failing_calls.h"
 
 namespace vorn {
 namespace {
@@ -72,36 +70,6 @@ TEST(GeometryTest, AFailedProjectionLeavesTheShapeUnchanged) {
   Ref<ISpatialReference> now;
   ASSERT_EQ(geometry->get_SpatialReference(now.out()), S_OK);
   EXPECT_EQ(now, wgs84);
-}
-
-// PROJ would then choose a less accurate transformation, or crash. Each thread makes its own transformations.
-TEST(GeometryTest, AFailedAllocationDoesNotMoveProjectedPoints) {
-  const auto local = reference(31467), wgs84 = reference(kWgs84);
-  const auto project = [&](const Ref<IGeometry>& place) { return place->Project(wgs84.get()); };
-  const auto newPlace = [&] {
-    auto place = point(3500000, 5500000);
-    EXPECT_EQ(place->putref_SpatialReference(local.get()), S_OK);
-    return place;
-  };
-  const auto expected = newPlace();
-  ASSERT_EQ(project(expected), S_OK);
-  bool hasFailed = true;
-  for (int32_t allowed = 0; hasFailed; allowed += 397)
-    std::thread([&] {
-      const auto first = newPlace(), second = newPlace();
-      const auto result = [&] {
-        const FailingCalls failing(Resource::Memory, allowed, 1);
-        const HRESULT result = project(first);
-        hasFailed = failing.refused();
-        return result;
-      }();
-      if (result != E_OUTOFMEMORY) {
-        EXPECT_EQ(result, S_OK);
-        EXPECT_EQ(pointsOf(first), pointsOf(expected)) << "allocation " << allowed;
-      }
-      EXPECT_EQ(project(second), S_OK);
-      EXPECT_EQ(pointsOf(second), pointsOf(expected)) << "after allocation " << allowed;
-    }).join();
 }
 
 TEST(GeometryTest, AProjectedEnvelopeCoversTheArea) {

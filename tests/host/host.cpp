@@ -1,7 +1,6 @@
 // A host that uses the library only through its exports, ids and vtable slots. It includes none of our
 // headers, so it fails when the binary interface changes by accident.
 #include <dlfcn.h>
-#include <unistd.h>
 
 #include <cstdint>
 #include <cstdio>
@@ -165,14 +164,13 @@ void useErrors() {
   release(manager);
 }
 
-// Like a host's global variable that uses the library at exit.
-struct LastUse {
-  bool isLoaded = false;
-  ~LastUse() {
-    if (isLoaded) useFields();
-    if (failures) _exit(1);
+// Like a host's global variable that holds an object until the process ends.
+struct Holder {
+  void* object = nullptr;
+  ~Holder() {
+    if (object) release(object);
   }
-} lastUse;
+} heldAtExit;
 
 }  // namespace
 
@@ -195,6 +193,8 @@ int main(int count, char** arguments) {
     EXPECT(!dlopen(arguments[1], RTLD_NOW | RTLD_NOLOAD));
     release(properties);  // belongs to a lower layer's library, which stays loaded
   }
-  lastUse.isLoaded = dlopen(arguments[1], RTLD_NOW | RTLD_LOCAL);
+  if (failures) return 1;
+  loadFunctions(dlopen(arguments[1], RTLD_NOW | RTLD_LOCAL));
+  heldAtExit.object = create(kField, kFieldEdit);
   return failures ? 1 : 0;
 }

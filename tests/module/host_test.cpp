@@ -3,19 +3,8 @@
 #include <cstdlib>
 #include <filesystem>
 
-// These run in separate processes, because the suite links to the library and cannot unload it, nor end for a test.
-
-static int run(const std::string& program, const std::string& arguments) {
-  return std::system((program + " " + arguments).c_str());
-}
-static const auto programs = std::filesystem::read_symlink("/proc/self/exe").parent_path();
-
+// The host is a separate process, because the suite links to the library and cannot unload it.
 TEST(HostTest, AHostWithoutHeadersLoadsUsesAndUnloadsTheLibrary) {
-  EXPECT_EQ(run(programs / "host", programs / "libduzizidudod.so"), 0);
-}
-
-TEST(HostTest, TheProcessMayEndWhileThreadsAndStaticObjectsUseTheLibrary) {
-  const auto folder = std::filesystem::temp_directory_path() / "workers";
-  for (int times = 0; times < 3; ++times) EXPECT_EQ(run(programs / "workers", folder.string() + " leave"), 0);
-  std::filesystem::remove_all(folder);
+  const std::string folder = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+  EXPECT_EQ(std::system((folder + "/host " + folder + "/libduzizidudod.so").c_str()), 0);
 }

@@ -1,4 +1,4 @@
-// A host's thread-local or static objects may use the library from their destructors.
+// A host's thread-local objects may use the library from their destructors.
 #include <gtest/gtest.h>
 
 #include <thread>

@@ -21,6 +21,7 @@ TEST(LocaleTest, AFailedAllocationGivesNoWrongResult) {
       {"ignoring case", [](const Locale& locale) { return locale.compare(u"a", u"A", true) == 0; }},
   };
   for (const auto& [what, isRight] : cases) {
+    EXPECT_TRUE(isRight(english)) << what;  // also loads ICU's data, which must not fail
     bool hasFailed = true;
     int32_t allowed = 0;
     for (; hasFailed; ++allowed)

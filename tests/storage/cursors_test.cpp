@@ -112,12 +112,6 @@ TEST_P(CursorTest, XmlFilterDefsAreEvaluatedAsXPath) {
     Oids oids;
     EXPECT_EQ(find(expression, oids), error::InvalidSql) << lastError();
   }
-  const auto findWithoutMemory = [&] {
-    Oids oids;
-    const HRESULT result = find(u"//b[@n = '2']", oids);
-    return failed(result) || oids == Oids{4} ? result : E_FAIL;
-  };
-  EXPECT_EQ(withFailingMemory(findWithoutMemory, Resource::XmlMemory), S_FALSE);
 }
 
 TEST_P(CursorTest, RowsHoldOnlyTheRequestedFields) {

@@ -59,30 +59,19 @@ void* allocateForXml(auto&& allocate) noexcept {
   if (isSimulation && &__lsan_ignore_object) __lsan_ignore_object(memory);
   return memory;
 }
-[[maybe_unused]] const int isXmlHooked =
-    xmlMemSetup([](void* memory) { std::free(memory); },  // see framework/dependencies.cpp
-                [](size_t size) { return allocateForXml([&] { return std::malloc(size); }); },
-                [](void* memory, size_t size) { return allocateForXml([&] { return std::realloc(memory, size); }); },
-                [](const char* text) { return static_cast<char*>(allocateForXml([&] { return strdup(text); })); });
+[[maybe_unused]] const int isXmlHooked = xmlMemSetup(
+    std::free, [](size_t size) { return allocateForXml([&] { return std::malloc(size); }); },
+    [](void* memory, size_t size) { return allocateForXml([&] { return std::realloc(memory, size); }); },
+    [](const char* text) { return static_cast<char*>(allocateForXml([&] { return strdup(text); })); });
 
 }  // namespace
 
 // Replaces the global operators, so that every library in the process uses them.
 void* operator new(size_t size) {
-  for (;;) {
-    if (void* memory = allocate(size)) return memory;
-    const std::new_handler findMemory = std::get_new_handler();
-    if (!findMemory) throw std::bad_alloc();
-    findMemory();
-  }
+  if (void* memory = allocate(size)) return memory;
+  throw std::bad_alloc();
 }
-void* operator new(size_t size, const std::nothrow_t&) noexcept {
-  try {
-    return operator new(size);
-  } catch (const std::bad_alloc&) {
-    return nullptr;
-  }
-}
+void* operator new(size_t size, const std::nothrow_t&) noexcept { return allocate(size); }
 void operator delete(void* memory) noexcept { std::free(memory); }
 void operator delete(void* memory, size_t) noexcept { std::free(memory); }
 void operator delete(void* memory, const std::nothrow_t&) noexcept { std::free(memory); }

@@ -1,9 +1,5 @@
 // Eight threads use the library at once, each with objects of its own. All begin at the same moment, so that they also
-// compete for everything that is created on first use.
-//
-//   workers FOLDER         ends when every thread has done its work
-//   workers FOLDER leave   returns from main while the threads still work, as many hosts do
-#include <atomic>
+// compete for everything that is created on first use. `workers FOLDER` ends when every thread has done its work.
 #include <barrier>
 #include <thread>
 #include <vector>
@@ -131,48 +127,17 @@ void work(const std::string& folder) {
   edit(town::build((folder + "/edited.db").c_str(), CLSID_FolderWorkspaceFactory));
 }
 
-// A host's global variable. It holds a tree and works once more when it is destroyed.
-struct Global {
-  std::string folder;
-  Ref<INode> tree;
-  ~Global() {
-    tree = nullptr;
-    if (!folder.empty()) work(folder + "/last");
-  }
-} global;
-
-Ref<INode> newTree() {
-  const auto root = make<INode>(CLSID_GdbNode);
-  const auto children = make<INodes>(CLSID_Nodes);
-  check(children->Add(make<INode>(CLSID_GdbNode).get()));
-  check(root->putref_Children(children.get()));
-  return root;
-}
-
 }  // namespace
 
 int main(int count, char** arguments) {
   if (count < 2) return 2;
-  const std::string folder = global.folder = arguments[1];
-  static_cast<void>(newTree());  // releases a tree, as any program does before it ends
-  global.tree = newTree();
-  const bool leaves = count > 2;
-  static std::barrier<> begin(kThreads);
-  static std::atomic<int> finished{0};
+  const std::string folder = arguments[1];
+  std::barrier<> begin(kThreads);
   std::vector<std::thread> threads;
   for (int i = 0; i < kThreads; ++i)
-    threads.emplace_back([=] {
+    threads.emplace_back([&, i] {
       begin.arrive_and_wait();
-      for (int times = 0; leaves || times < 2; ++times) {
-        work(folder + "/" + std::to_string(i));
-        ++finished;
-        finished.notify_all();
-      }
+      for (int times = 0; times < 2; ++times) work(folder + "/" + std::to_string(i));
     });
-  if (!leaves) {
-    for (auto& thread : threads) thread.join();
-    return 0;
-  }
-  for (auto& thread : threads) thread.detach();
-  finished.wait(0);
+  for (auto& thread : threads) thread.join();
 }

@@ -15,6 +15,9 @@
 namespace vorn {
 namespace {
 
+// libxml2 must be initialized before several threads use it.
+[[gnu::constructor]] void initializeLibxml() noexcept { xmlInitParser(); }
+
 constexpr size_t kChunkSize = 16 * 1024;
 // The limit in bytes on a document's distinct names. The parser's hash table of names stops growing at some
 // point, and lookups then become slow.

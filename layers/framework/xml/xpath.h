@@ -16,9 +16,7 @@ using XPathResult = std::unique_ptr<xmlXPathObject, FreeXPath>;
 // Throws std::bad_alloc if memory runs out. `document` may be null.
 XPathContext newXPathContext(xmlDoc* document);
 
-// Evaluates an XPath expression at the context's node. Returns null if it is invalid or its evaluation fails, and
-// throws std::bad_alloc if memory runs out. Use this in place of xmlXPathEval and xmlXPathCompiledEval, which then
-// crash.
+// Evaluates an XPath expression at the context's node. Returns null if it is invalid or its evaluation fails.
 XPathResult evaluateXPath(const char* expression, xmlXPathContext& context);
 
 }  // namespace vorn::libxml

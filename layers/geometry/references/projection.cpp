@@ -1,7 +1,6 @@
 #include "geometry/references/projection.h"
 
 #include <proj.h>
-#include <sys/mman.h>
 
 #include <atomic>
 #include <cmath>
@@ -10,7 +9,6 @@
 #include <mutex>
 #include <new>
 #include <numbers>
-#include <shared_mutex>
 #include <unordered_map>
 #include <utility>
 
@@ -20,12 +18,6 @@
 #include "platform/failure.h"
 #include "platform/system/this_thread.h"
 
-extern "C" {
-extern void* __dso_handle [[gnu::visibility("hidden")]];  // the compiler's name for this library
-// Registers a function that runs at exit (see static_objects.cpp).
-int __real___cxa_atexit(void (*function)(void*), void* argument, void* library) noexcept;
-}
-
 namespace vorn::geometry {
 namespace {
 
@@ -34,78 +26,6 @@ struct ProjDeleter {
   void operator()(PJ_CONTEXT* context) const noexcept { proj_context_destroy(context); }
 };
 using Object = std::unique_ptr<PJ, ProjDeleter>;
-
-// Locked while PROJ reads or describes a coordinate system. At exit, PROJ destroys static objects that it needs for
-// that. Before it does, this lock is taken for good: threads that still run wait for the end of the process.
-std::shared_mutex projInUse;
-
-// Whether an allocation of this thread has failed. PROJ reports that like an unknown system, or a point outside the
-// projection, or not at all.
-thread_local bool isMemoryShort = false;
-
-// Exists while PROJ reads or describes a coordinate system. If an allocation fails meanwhile, PROJ may crash, wait for
-// itself, or choose a less accurate transformation. So memory is set aside first, and released when one fails.
-class ProjUse {
- public:
-  ProjUse() {
-    // SQLite and the C functions of PROJ cannot release the reserve, so as much memory must be free for them. The heap
-    // is not used, because freeing large blocks there makes malloc keep more memory in general.
-    void* memory = mmap(nullptr, 2 * kMostMemory, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-    if (memory == MAP_FAILED) throw std::bad_alloc();
-    reserve_ = static_cast<std::byte*>(memory);
-    munmap(reserve_ + kMostMemory, kMostMemory);
-    if (!outer_) isMemoryShort = false;
-    innermost = this;
-  }
-  ~ProjUse() {
-    innermost = outer_;
-    release();
-  }
-  ProjUse(const ProjUse&) = delete;
-  ProjUse& operator=(const ProjUse&) = delete;
-
-  // From now on, operator new calls findMemory when an allocation fails, and then tries again.
-  static void watchMemory() noexcept { next = std::set_new_handler(findMemory); }
-
- private:
-  static constexpr size_t kMostMemory = 16 << 20;  // creating a transformation has taken up to 8.4 MB
-
-  static void findMemory() {
-    for (ProjUse* use = innermost; use; use = use->outer_)
-      if (use->release()) return;
-    isMemoryShort = true;
-    if (!next) throw std::bad_alloc();
-    next();
-    isMemoryShort = false;
-  }
-  bool release() noexcept { return reserve_ && munmap(std::exchange(reserve_, nullptr), kMostMemory) == 0; }
-
-  static inline thread_local ProjUse* innermost = nullptr;
-  static inline std::new_handler next = nullptr;  // the host's
-
-  const std::shared_lock<std::shared_mutex> lock_{projInUse};
-  ProjUse* const outer_ = innermost;
-  std::byte* reserve_;
-};
-
-// Throws std::bad_alloc if memory has run out since PROJ was called.
-void requireMemory() {
-  if (isMemoryShort) throw std::bad_alloc();
-}
-
-// Every function that reads or describes a coordinate system passes its work to this one.
-template <class Work>
-auto withProj(Work&& work) {
-  const ProjUse use;
-  auto result = work();
-  requireMemory();
-  return result;
-}
-
-[[gnu::constructor]] void prepareProj() noexcept {
-  ProjUse::watchMemory();
-  __real___cxa_atexit([](void*) { projInUse.lock(); }, nullptr, &__dso_handle);
-}
 
 // Returns true for a definition of the form AUTHORITY:CODE, false for WKT.
 bool isAuthorityCode(const std::string& definition) {
@@ -117,15 +37,10 @@ class Projector {
  public:
   static Projector& ofThread() {
     auto& projector = ofThisThread<std::unique_ptr<Projector>>();
-    if (!projector) projector = withProj([] { return std::unique_ptr<Projector>(new Projector); });
+    if (!projector) projector.reset(new Projector);
     return *projector;
   }
   PJ_CONTEXT* context() const noexcept { return context_.get(); }
-
-  [[noreturn]] static void fail(HRESULT result, std::u16string message = {}) {
-    requireMemory();
-    throw Failure(result, std::move(message));
-  }
 
   Object create(const std::string& definition) const {
     const size_t colon = definition.find(':');
@@ -138,46 +53,14 @@ class Projector {
   const std::shared_ptr<PJ>& transformation(const CoordinateSystem& from, const CoordinateSystem& to) {
     const std::pair key(from.number, to.number);
     if (const auto known = transformations_.find(key); known != transformations_.end()) return known->second;
-    Object result = withProj([&] {
-      const Object source = create(from.definition), target = create(to.definition);
-      if (!source || !target) fail(error::InvalidSpatialReference);
-      const Object plain(proj_create_crs_to_crs_from_pj(context(), source.get(), target.get(), nullptr, nullptr));
-      if (!plain) return Object();
-      proj_errno_reset(plain.get());
-      // Normalize the axis order, so that X is always the easting or longitude.
-      Object normalized(proj_normalize_for_visualization(context(), plain.get()));
-      // If malloc fails, PROJ may return an object that cannot transform any point, with one of these unspecified
-      // errors. Wrong parameters and missing grids have errors of their own.
-      const int error = normalized ? proj_errno(normalized.get()) : 0;
-      if (error == PROJ_ERR_OTHER || error == PROJ_ERR_INVALID_OP) throw std::bad_alloc();
-      return normalized;
-    });
-    if (!result) fail(error::SpatialReferencesDiffer);
+    const Object source = create(from.definition), target = create(to.definition);
+    if (!source || !target) throw Failure(error::InvalidSpatialReference);
+    const Object plain(proj_create_crs_to_crs_from_pj(context(), source.get(), target.get(), nullptr, nullptr));
+    // Normalize the axis order, so that X is always the easting or longitude.
+    Object result(plain ? proj_normalize_for_visualization(context(), plain.get()) : nullptr);
+    if (!result) throw Failure(error::SpatialReferencesDiffer);
     if (transformations_.size() >= kCapacity) transformations_.clear();
     return transformations_.emplace(key, std::move(result)).first->second;
-  }
-
-  // Transforms the points in place. Those outside the projection become infinite.
-  void transform(PJ* transformation, PJ_DIRECTION direction, std::span<WKSPoint> points) {
-    useGrids([&] {
-      proj_errno_reset(transformation);
-      proj_trans_generic(transformation, direction, &points[0].X, sizeof(WKSPoint), points.size(), &points[0].Y,
-                         sizeof(WKSPoint), points.size(), nullptr, 0, 0, nullptr, 0, 0);
-    });
-  }
-
-  // Runs a calculation. A transformation loads a grid when it first needs it, and never tries again if that fails. So
-  // if memory runs out, all transformations are made anew.
-  template <class Calculation>
-  void useGrids(Calculation&& calculate) {
-    isMemoryShort = false;
-    try {
-      calculate();
-      requireMemory();
-    } catch (const std::bad_alloc&) {
-      transformations_.clear();
-      throw;
-    }
   }
 
  private:
@@ -185,18 +68,8 @@ class Projector {
 
   Projector() : context_(proj_context_create()) {
     if (!context_) throw std::bad_alloc();
-    proj_log_level(context(), PJ_LOG_ERROR);
-    proj_log_func(context(), nullptr, [](void*, int, const char* message) {
-      const std::string_view text = message ? message : "";
-      if (text.find("bad_alloc") != text.npos || text.find("out of memory") != text.npos) isMemoryShort = true;
-    });
+    proj_log_level(context(), PJ_LOG_NONE);
     proj_context_set_enable_network(context(), false);
-    // A context keeps PROJ's database open once it has used it. At exit, PROJ destroys the table of open databases,
-    // and the exiting thread, which runs the host's destructors, could not open one any more. So it does that first.
-    proj_context_get_database_path(context());
-    const auto openDatabase = [](void*) { static_cast<void>(guard([] { ofThread(); })); };
-    static const int registered = __real___cxa_atexit(openDatabase, nullptr, nullptr);
-    static_cast<void>(registered);
   }
 
   std::unique_ptr<PJ_CONTEXT, ProjDeleter> context_;
@@ -211,7 +84,7 @@ class Systems {
       const std::lock_guard lock(mutex_);
       if (const auto known = systems_.find(key); known != systems_.end()) return known->second;
     }
-    System made = withProj(make);
+    System made = make();
     const std::lock_guard lock(mutex_);
     if (systems_.size() >= kCapacity) systems_.clear();
     return systems_.emplace(key, std::move(made)).first->second;
@@ -282,7 +155,7 @@ System fromAuthority(const std::string& authority, const std::string& code) {
   const std::string definition = authority + ":" + code;
   const Object crs = isCode(code) ? horizontal(Projector::ofThread().create(definition)) : nullptr;
   auto system = describe(crs.get());
-  if (!system) Projector::ofThread().fail(error::InvalidSpatialReference);
+  if (!system) throw Failure(error::InvalidSpatialReference);
   system->definition = definition;
   system->authority = authority;
   system->code = std::stoi(code);
@@ -308,13 +181,13 @@ System fromWkt(const std::string& text) {
   // A compound system has a code of its own. Without one, only its horizontal component is used.
   for (const bool isWhole : {true, false}) {
     if (!isWhole) crs = horizontal(std::move(crs));
-    if (!crs) projector.fail(error::InvalidSpatialReference);
+    if (!crs) throw Failure(error::InvalidSpatialReference);
     if (const std::string code = listedCodeOf(crs.get()); !code.empty()) return systemOfText(code);
   }
   auto system = describe(crs.get());
-  if (!system) projector.fail(error::InvalidSpatialReference);
+  if (!system) throw Failure(error::InvalidSpatialReference);
   system->definition = stringOrEmpty(proj_as_wkt(projector.context(), crs.get(), PJ_WKT2_2019, nullptr));
-  if (system->definition.empty()) projector.fail(error::InvalidSpatialReference);
+  if (system->definition.empty()) throw Failure(error::InvalidSpatialReference);
   return system;
 }
 
@@ -335,7 +208,7 @@ System systemOfCode(int32_t code) {
     for (char** other = others.get(); other && *other; ++other)
       if (const std::string definition = *other + (":" + key); projector.create(definition))
         return systemOfText(definition);
-    Projector::ofThread().fail(error::InvalidSpatialReference);
+    throw Failure(error::InvalidSpatialReference);
   });
 }
 
@@ -350,68 +223,58 @@ System systemOfText(std::string_view text) {
 
 std::string textOf(const CoordinateSystem& system) {
   if (system.kind == CoordinateSystem::Kind::Undefined) return {};
-  return withProj([&]() -> std::string {
-    const Projector& projector = Projector::ofThread();
-    const Object crs = projector.create(system.definition);
-    const char* const options[] = {"MULTILINE=NO", nullptr};
-    const char* text = crs ? proj_as_wkt(projector.context(), crs.get(), PJ_WKT2_2019, options) : nullptr;
-    if (!text) projector.fail(error::InvalidSpatialReference);
-    return text;
-  });
+  const Projector& projector = Projector::ofThread();
+  const Object crs = projector.create(system.definition);
+  const char* const options[] = {"MULTILINE=NO", nullptr};
+  const char* text = crs ? proj_as_wkt(projector.context(), crs.get(), PJ_WKT2_2019, options) : nullptr;
+  if (!text) throw Failure(error::InvalidSpatialReference);
+  return text;
 }
 
 System geographicSystemOf(const CoordinateSystem& projected) {
-  return withProj([&] {
-    const Projector& projector = Projector::ofThread();
-    const Object crs = horizontal(projector.create(projected.definition));
-    const Object base(crs ? proj_crs_get_geodetic_crs(projector.context(), crs.get()) : nullptr);
-    const char* text = base ? proj_as_wkt(projector.context(), base.get(), PJ_WKT2_2019, nullptr) : nullptr;
-    if (!text) Projector::ofThread().fail(error::InvalidSpatialReference);
-    return systemOfText(text);
-  });
+  const Projector& projector = Projector::ofThread();
+  const Object crs = horizontal(projector.create(projected.definition));
+  const Object base(crs ? proj_crs_get_geodetic_crs(projector.context(), crs.get()) : nullptr);
+  const char* text = base ? proj_as_wkt(projector.context(), base.get(), PJ_WKT2_2019, nullptr) : nullptr;
+  if (!text) throw Failure(error::InvalidSpatialReference);
+  return systemOfText(text);
 }
 
 WKSPoint originOf(const CoordinateSystem& projected) {
-  return withProj([&] {
-    const Projector& projector = Projector::ofThread();
-    const Object crs = horizontal(projector.create(projected.definition));
-    const Object conversion(crs ? proj_crs_get_coordoperation(projector.context(), crs.get()) : nullptr);
-    if (!conversion) Projector::ofThread().fail(error::InvalidSpatialReference);
-    WKSPoint origin{0, 0};
-    // The origin precedes other angles, such as standard parallels, so the parameters are read backwards.
-    for (int i = proj_coordoperation_get_param_count(projector.context(), conversion.get()); i-- > 0;) {
-      const char* name = nullptr;
-      double value = 0, factor = 0;
-      proj_coordoperation_get_param(projector.context(), conversion.get(), i, &name, nullptr, nullptr, &value, nullptr,
-                                    &factor, nullptr, nullptr, nullptr, nullptr);
-      if (stringOrEmpty(name).starts_with("Longitude of")) origin.X = value * factor;
-      if (stringOrEmpty(name).starts_with("Latitude of")) origin.Y = value * factor;
-    }
-    return origin;
-  });
+  const Projector& projector = Projector::ofThread();
+  const Object crs = horizontal(projector.create(projected.definition));
+  const Object conversion(crs ? proj_crs_get_coordoperation(projector.context(), crs.get()) : nullptr);
+  if (!conversion) throw Failure(error::InvalidSpatialReference);
+  WKSPoint origin{0, 0};
+  // The origin precedes other angles, such as standard parallels, so the parameters are read backwards.
+  for (int i = proj_coordoperation_get_param_count(projector.context(), conversion.get()); i-- > 0;) {
+    const char* name = nullptr;
+    double value = 0, factor = 0;
+    proj_coordoperation_get_param(projector.context(), conversion.get(), i, &name, nullptr, nullptr, &value, nullptr,
+                                  &factor, nullptr, nullptr, nullptr, nullptr);
+    if (stringOrEmpty(name).starts_with("Longitude of")) origin.X = value * factor;
+    if (stringOrEmpty(name).starts_with("Latitude of")) origin.Y = value * factor;
+  }
+  return origin;
 }
 
 WKSEnvelope areaOfUse(const CoordinateSystem& system) {
-  return withProj([&]() -> WKSEnvelope {
-    PJ_CONTEXT* context = Projector::ofThread().context();
-    const Object crs = horizontal(Projector::ofThread().create(system.definition));
-    const Object meridian(crs ? proj_get_prime_meridian(context, crs.get()) : nullptr);
-    WKSEnvelope area;
-    double longitude = 0, factor = 0;
-    if (!meridian || !proj_prime_meridian_get_parameters(context, meridian.get(), &longitude, &factor, nullptr) ||
-        !proj_get_area_of_use(context, crs.get(), &area.XMin, &area.YMin, &area.XMax, &area.YMax, nullptr) ||
-        area.XMin < -180)  // PROJ reports unknown bounds as -1000
-      return {};
-    const double shift = proj_todeg(longitude * factor);
-    return {area.XMin - shift, area.YMin, area.XMax - shift + (area.XMax < area.XMin ? 360 : 0), area.YMax};
-  });
+  PJ_CONTEXT* context = Projector::ofThread().context();
+  const Object crs = horizontal(Projector::ofThread().create(system.definition));
+  const Object meridian(crs ? proj_get_prime_meridian(context, crs.get()) : nullptr);
+  WKSEnvelope area;
+  double longitude = 0, factor = 0;
+  if (!meridian || !proj_prime_meridian_get_parameters(context, meridian.get(), &longitude, &factor, nullptr) ||
+      !proj_get_area_of_use(context, crs.get(), &area.XMin, &area.YMin, &area.XMax, &area.YMax, nullptr) ||
+      area.XMin < -180)  // PROJ reports unknown bounds as -1000
+    return {};
+  const double shift = proj_todeg(longitude * factor);
+  return {area.XMin - shift, area.YMin, area.XMax - shift + (area.XMax < area.XMin ? 360 : 0), area.YMax};
 }
 
 std::string versionOfAuthority(const std::string& authority) {
-  return withProj([&] {
-    return stringOrEmpty(
-        proj_context_get_database_metadata(Projector::ofThread().context(), (authority + ".VERSION").c_str()));
-  });
+  return stringOrEmpty(
+      proj_context_get_database_metadata(Projector::ofThread().context(), (authority + ".VERSION").c_str()));
 }
 
 // The factors of degrees and grads are rounded, but a turn must be exact.
@@ -427,18 +290,22 @@ double defaultTolerance(const CoordinateSystem& system) noexcept {
 
 namespace {
 
+// Transforms the points in place. Those outside the projection become infinite.
+void transformAll(std::span<WKSPoint> points, PJ* transformation, PJ_DIRECTION direction) {
+  proj_errno_reset(transformation);
+  proj_trans_generic(transformation, direction, &points[0].X, sizeof(WKSPoint), points.size(), &points[0].Y,
+                     sizeof(WKSPoint), points.size(), nullptr, 0, 0, nullptr, 0, 0);
+}
+
 // Projects a rectangle so that the result covers its whole area, not only its corners. The sides are sampled at
 // two densities. Doubling the density cuts the sampling error to a quarter, so widening the result by the
 // difference covers the rest. Geographic results are not widened beyond the extent of the world.
 WKSEnvelope projectBounds(PJ* transformation, const WKSEnvelope& from, const CoordinateSystem& to) {
   const auto imageWith = [&](int pointsBetween) {
-    Projector& projector = Projector::ofThread();
     WKSEnvelope image;
-    projector.useGrids([&] {
-      if (!proj_trans_bounds(projector.context(), transformation, PJ_FWD, from.XMin, from.YMin, from.XMax, from.YMax,
-                             &image.XMin, &image.YMin, &image.XMax, &image.YMax, pointsBetween))
-        projector.fail(E_FAIL, u"The envelope cannot be projected to the target coordinate system.");
-    });
+    if (!proj_trans_bounds(Projector::ofThread().context(), transformation, PJ_FWD, from.XMin, from.YMin, from.XMax,
+                           from.YMax, &image.XMin, &image.YMin, &image.XMax, &image.YMax, pointsBetween))
+      throw Failure(E_FAIL, u"The envelope cannot be projected to the target coordinate system.");
     return image;
   };
   const WKSEnvelope coarse = imageWith(21), fine = imageWith(43);
@@ -461,7 +328,7 @@ std::vector<WKSPoint> projectedVertices(const Shape& shape, const System& from, 
   if (shape.type == vornGeometryEnvelope) {
     points = makeEnvelope(projectBounds(transformation, boundsOf(shape), *to)).points;
   } else {
-    Projector::ofThread().transform(transformation, PJ_FWD, points);
+    transformAll(points, transformation, PJ_FWD);
   }
   for (const WKSPoint& point : points)
     if (!isFinite(point))
@@ -474,8 +341,7 @@ PointProjection::PointProjection(const System& from, const System& to) {
 }
 
 WKSPoint PointProjection::transform(WKSPoint point, bool isForward) const {
-  if (!transformation_) return point;
-  Projector::ofThread().transform(transformation_.get(), isForward ? PJ_FWD : PJ_INV, {&point, 1});
+  if (transformation_) transformAll({&point, 1}, transformation_.get(), isForward ? PJ_FWD : PJ_INV);
   return point;
 }
 

@@ -4,7 +4,6 @@
 #include <unicode/dcfmtsym.h>
 #include <unicode/dtptngen.h>
 #include <unicode/gregocal.h>
-#include <unicode/numfmt.h>
 #include <unicode/smpdtfmt.h>
 #include <unicode/uloc.h>
 
@@ -12,7 +11,6 @@
 #include <map>
 #include <memory>
 #include <mutex>
-#include <set>
 #include <unordered_map>
 
 #include "platform/failure.h"
@@ -24,11 +22,6 @@ namespace {
 
 void require(UErrorCode status) {
   if (U_FAILURE(status)) throw Failure(status == U_MEMORY_ALLOCATION_ERROR ? E_OUTOFMEMORY : E_FAIL);
-}
-
-std::string defaultName() {
-  const std::string name = uloc_getDefault();
-  return name.empty() || name == "en_US_POSIX" ? "en_US" : name;  // the default if none is configured
 }
 
 class Locales {
@@ -46,7 +39,9 @@ class Locales {
     return chosen ? *chosen : choose({});
   }
   const Locale& choose(std::string name) {
-    const Locale& chosen = named(name.empty() ? defaultName() : name);
+    if (name.empty()) name = uloc_getDefault();
+    if (name.empty() || name == "en_US_POSIX") name = "en_US";  // the default if none is configured
+    const Locale& chosen = named(name);
     user_.store(&chosen, std::memory_order_release);
     return chosen;
   }
@@ -126,17 +121,6 @@ Locale::Locale(std::string name) : name_(std::move(name)) {
   const icu::DecimalFormatSymbols symbols(icu::Locale(name_.c_str()), status);
   require(status);
   decimalSign_ = symbols.getConstSymbol(icu::DecimalFormatSymbols::kDecimalSeparatorSymbol).charAt(0);
-}
-
-void Locale::loadData() {
-  for (const std::string& name : std::set<std::string>{defaultName(), "en_US"}) {
-    Tools tools(name);
-    tools.collator(false);
-    UErrorCode status = U_ZERO_ERROR;
-    const std::unique_ptr<icu::NumberFormat> numbers(icu::NumberFormat::createInstance(tools.locale, status));
-    icu::UnicodeString text;
-    if (numbers) numbers->format(int32_t{1}, text);
-  }
 }
 
 const Locale& Locale::of(uint32_t id) {

@@ -18,8 +18,6 @@ class Locale {
  public:
   // An unknown id gives the user's locale.
   static const Locale& of(uint32_t id);
-  // Loads what ICU needs for dates and sorting, in the default locale and in English.
-  static void loadData();
 
   explicit Locale(std::string name);
   Locale(const Locale&) = delete;
