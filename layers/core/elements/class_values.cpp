@@ -3,7 +3,6 @@
 #include <vorn/data_elements.h>
 
 #include "core/elements/value_object.h"
-#include "core/schema/field_types.h"
 #include "platform/members.h"
 
 namespace vorn {
@@ -22,17 +21,17 @@ class FieldInfo final : public ValueObject<FieldInfo, IFieldInfo> {
   VORN_PROPERTY(VARIANT_BOOL, DomainFixed, domainFixed_, VARIANT_FALSE)
   VORN_PROPERTY(VARIANT_BOOL, IsNullable, isNullable_, VARIANT_TRUE)
 
-  static ValueProperties<FieldInfo> properties() {
-    return {{u"Name", &FieldInfo::name_},
-            {u"AliasName", &FieldInfo::aliasName_},
-            {u"ModelName", &FieldInfo::modelName_},
-            {u"FieldType", kFieldTypeNames, &FieldInfo::type_},
-            {u"IsNullable", &FieldInfo::isNullable_},
-            {u"Required", &FieldInfo::required_},
-            {u"Editable", &FieldInfo::editable_},
-            {u"DomainFixed", &FieldInfo::domainFixed_},
-            {u"DomainName", &FieldInfo::domainName_},
-            {u"DefaultValue", &FieldInfo::defaultValue_}};
+  ValueProperties properties() {
+    return {{u"Name", name_},
+            {u"AliasName", aliasName_},
+            {u"ModelName", modelName_},
+            {u"FieldType", type_},
+            {u"IsNullable", isNullable_},
+            {u"Required", required_},
+            {u"Editable", editable_},
+            {u"DomainFixed", domainFixed_},
+            {u"DomainName", domainName_},
+            {u"DefaultValue", defaultValue_}};
   }
 };
 
@@ -44,10 +43,8 @@ class SubtypeFieldInfo final : public ValueObject<SubtypeFieldInfo, ISubtypeFiel
   VORN_PROPERTY(BString, DomainName, domainName_, {})
   VORN_PROPERTY(Variant, DefaultValue, defaultValue_, {})
 
-  static ValueProperties<SubtypeFieldInfo> properties() {
-    return {{u"FieldName", &SubtypeFieldInfo::fieldName_},
-            {u"DomainName", &SubtypeFieldInfo::domainName_},
-            {u"DefaultValue", &SubtypeFieldInfo::defaultValue_}};
+  ValueProperties properties() {
+    return {{u"FieldName", fieldName_}, {u"DomainName", domainName_}, {u"DefaultValue", defaultValue_}};
   }
 };
 
@@ -59,10 +56,8 @@ class SubtypeDescription final : public ValueObject<SubtypeDescription, ISubtype
   VORN_PROPERTY(BString, SubtypeName, name_, {})
   VORN_OBJECT(IArray, FieldInfos, fieldInfos_)
 
-  static ValueProperties<SubtypeDescription> properties() {
-    return {{u"SubtypeCode", &SubtypeDescription::code_},
-            {u"SubtypeName", &SubtypeDescription::name_},
-            {u"FieldInfos", u"SubtypeFieldInfo", &SubtypeDescription::fieldInfos_}};
+  ValueProperties properties() {
+    return {{u"SubtypeCode", code_}, {u"SubtypeName", name_}, {u"FieldInfos", u"SubtypeFieldInfo", fieldInfos_}};
   }
 };
 
@@ -75,11 +70,8 @@ class TopologyMembership final : public ValueObject<TopologyMembership, ITopolog
   VORN_PROPERTY(int32_t, XYRank, xyRank_, 1)
   VORN_PROPERTY(int32_t, ZRank, zRank_, 1)
 
-  static ValueProperties<TopologyMembership> properties() {
-    return {{u"TopologyName", &TopologyMembership::topologyName_},
-            {u"Weight", &TopologyMembership::weight_},
-            {u"XYRank", &TopologyMembership::xyRank_},
-            {u"ZRank", &TopologyMembership::zRank_}};
+  ValueProperties properties() {
+    return {{u"TopologyName", topologyName_}, {u"Weight", weight_}, {u"XYRank", xyRank_}, {u"ZRank", zRank_}};
   }
 };
 
@@ -89,9 +81,7 @@ class NetworkMembership final : public ValueObject<NetworkMembership, INetworkMe
       .clsid = CLSID_NetworkMembership, .name = u"NetworkMembership", .xmlType = u"NetworkMembership"};
   VORN_PROPERTY(BString, NetworkName, networkName_, {})
 
-  static ValueProperties<NetworkMembership> properties() {
-    return {{u"NetworkName", &NetworkMembership::networkName_}};
-  }
+  ValueProperties properties() { return {{u"NetworkName", networkName_}}; }
 };
 
 class DataElementOptions final : public Implements<DataElementOptions, IDataElementOptions> {

@@ -38,9 +38,8 @@ class TopologyDataElement final
   VORN_OBJECT(IStringArray, FeatureClassNames, classNames_)
   VORN_PROPERTY(int32_t, TopologyID, topologyId_, -1)
 
-  static ValueProperties<TopologyDataElement> properties() {
-    return {{u"TopologyID", &TopologyDataElement::topologyId_},
-            {u"FeatureClassNames", u"ArrayOfString", &TopologyDataElement::classNames_}};
+  ValueProperties properties() {
+    return {{u"TopologyID", topologyId_}, {u"FeatureClassNames", u"ArrayOfString", classNames_}};
   }
 };
 
@@ -54,9 +53,8 @@ class GeometricNetworkDataElement final : public DatasetElementObject<GeometricN
   VORN_OBJECT(IStringArray, FeatureClassNames, classNames_)
   VORN_PROPERTY(int32_t, NetworkID, networkId_, -1)
 
-  static ValueProperties<GeometricNetworkDataElement> properties() {
-    return {{u"NetworkID", &GeometricNetworkDataElement::networkId_},
-            {u"FeatureClassNames", u"ArrayOfString", &GeometricNetworkDataElement::classNames_}};
+  ValueProperties properties() {
+    return {{u"NetworkID", networkId_}, {u"FeatureClassNames", u"ArrayOfString", classNames_}};
   }
 };
 
@@ -67,9 +65,7 @@ class CatalogDataElement final : public DatasetElementObject<CatalogDataElement,
   static constexpr vornDatasetType datasetType = vornDTCatalogDataset;
   VORN_PROPERTY(int32_t, HasAllTypes, hasAllTypes_, 0)
 
-  static ValueProperties<CatalogDataElement> properties() {
-    return {{u"HasAllTypes", &CatalogDataElement::hasAllTypes_}};
-  }
+  ValueProperties properties() { return {{u"HasAllTypes", hasAllTypes_}}; }
 };
 
 class WorkspaceDataElement final : public DatasetElementObject<WorkspaceDataElement, IWorkspaceElement> {
@@ -87,10 +83,8 @@ class WorkspaceDataElement final : public DatasetElementObject<WorkspaceDataElem
     return S_OK;
   }
 
-  static ValueProperties<WorkspaceDataElement> properties() {
-    return {{u"MajorVersion", &WorkspaceDataElement::major_},
-            {u"MinorVersion", &WorkspaceDataElement::minor_},
-            {u"BugfixVersion", &WorkspaceDataElement::bugfix_}};
+  ValueProperties properties() {
+    return {{u"MajorVersion", major_}, {u"MinorVersion", minor_}, {u"BugfixVersion", bugfix_}};
   }
 
  private:

@@ -7,19 +7,9 @@
 #include <vorn/geometry.h>
 
 #include "core/elements/value_object.h"
-#include "core/schema/geometry_types.h"
 #include "platform/members.h"
 
 namespace vorn {
-
-// What a catalog keeps apart from the definition of an item is left out of that definition, unless it is being copied.
-inline bool writesContents(const DocumentPlace& place) {
-  const auto isSet = [&](const char16_t* flag) {
-    VARIANT_BOOL value = VARIANT_FALSE;
-    return hasValue(place.xml()->GetFlag(BString(flag), &value)) && value;
-  };
-  return !isSet(u"DuzizidudodCatalog") || isSet(u"ForClone");
-}
 
 struct ElementPart {
   using Interface = IDataElement;
@@ -39,16 +29,14 @@ struct ElementPart {
     }
     HRESULT SynchronizeMetadata(int32_t, int32_t) noexcept override { return E_NOTIMPL; }
 
-    static ValueProperties<Self> entryProperties() {
-      const auto writes = [](const Self&, const DocumentPlace& place) { return writesContents(place); };
-      using Property = ValueProperty<Self>;
-      return {{u"CatalogPath", &Body::catalogPath_},
-              {u"Name", &Body::name_},
-              Property(u"ChildrenExpanded", &Body::childrenExpanded_).when(writes),
-              {u"FullPropsRetrieved", &Body::fullPropsRetrieved_},
-              Property(u"MetadataRetrieved", &Body::metadataRetrieved_).when(writes),
-              Property(u"Metadata", u"XmlPropertySet", &Body::metadata_).when(writes),
-              Property(u"Children", u"DataElement", &Body::children_).when(writes)};
+    ValueProperties entryProperties() {
+      return {{u"CatalogPath", catalogPath_},
+              {u"Name", name_},
+              ValueProperty(u"ChildrenExpanded", childrenExpanded_).keptApart(),
+              {u"FullPropsRetrieved", fullPropsRetrieved_},
+              ValueProperty(u"MetadataRetrieved", metadataRetrieved_).keptApart(),
+              ValueProperty(u"Metadata", u"XmlPropertySet", metadata_).keptApart(),
+              ValueProperty(u"Children", u"DataElement", children_).keptApart()};
     }
 
    private:
@@ -64,7 +52,7 @@ struct DatasetPart {
     HRESULT get_DatasetType(vornDatasetType* type) noexcept override { return answer(type, Self::datasetType); }
     VORN_PROPERTY(int32_t, DatasetID, datasetId_, -1)
 
-    static ValueProperties<Self> entryProperties() { return {{u"DatasetID", &Body::datasetId_}}; }
+    ValueProperties entryProperties() { return {{u"DatasetID", datasetId_}}; }
   };
 };
 
@@ -75,9 +63,8 @@ struct GeoDatasetPart {
     VORN_OBJECT(IEnvelope, Extent, extent_)
     VORN_OBJECT(ISpatialReference, SpatialReference, spatialReference_)
 
-    static ValueProperties<Self> entryProperties() {
-      return {{u"Extent", u"Envelope", &Body::extent_},
-              {u"SpatialReference", u"SpatialReference", &Body::spatialReference_}};
+    ValueProperties entryProperties() {
+      return {{u"Extent", u"Envelope", extent_}, {u"SpatialReference", u"SpatialReference", spatialReference_}};
     }
   };
 };
@@ -92,12 +79,12 @@ struct ClassPart {
     VORN_PROPERTY(Guid, EXTCLSID, extensionClsid_, {})
     VORN_OBJECT(IArray, ControllerMemberships, memberships_)
 
-    static ValueProperties<Self> entryProperties() {
-      return {{u"AliasName", &Body::aliasName_},
-              {u"ModelName", &Body::modelName_},
-              {u"CLSID", &Body::clsid_},
-              {u"EXTCLSID", &Body::extensionClsid_},
-              {u"ControllerMemberships", u"ControllerMembership", &Body::memberships_}};
+    ValueProperties entryProperties() {
+      return {{u"AliasName", aliasName_},
+              {u"ModelName", modelName_},
+              {u"CLSID", clsid_},
+              {u"EXTCLSID", extensionClsid_},
+              {u"ControllerMemberships", u"ControllerMembership", memberships_}};
     }
   };
 };
@@ -119,16 +106,16 @@ struct TablePart {
     VORN_PROPERTY(int32_t, DefaultSubtypeCode, defaultSubtypeCode_, 0)
     VORN_PROPERTY(Guid, ItemUUID, itemUuid_, {})
 
-    static ValueProperties<Self> entryProperties() {
-      return {{u"HasOID", &Body::hasOid_},
-              {u"OIDFieldName", &Body::oidFieldName_},
-              {u"IsInfo", &Body::isInfo_},
-              {u"Fields", u"Fields", &Body::fields_},
-              {u"FieldInfos", u"FieldInfo", &Body::fieldInfos_},
-              {u"SubtypeFieldName", &Body::subtypeFieldName_},
-              {u"DefaultSubtypeCode", &Body::defaultSubtypeCode_},
-              {u"Subtypes", u"SubtypeDescription", &Body::subtypes_},
-              {u"ItemUUID", &Body::itemUuid_}};
+    ValueProperties entryProperties() {
+      return {{u"HasOID", hasOid_},
+              {u"OIDFieldName", oidFieldName_},
+              {u"IsInfo", isInfo_},
+              {u"Fields", u"Fields", fields_},
+              {u"FieldInfos", u"FieldInfo", fieldInfos_},
+              {u"SubtypeFieldName", subtypeFieldName_},
+              {u"DefaultSubtypeCode", defaultSubtypeCode_},
+              {u"Subtypes", u"SubtypeDescription", subtypes_},
+              {u"ItemUUID", itemUuid_}};
     }
   };
 };
@@ -143,12 +130,12 @@ struct FeatureClassPart {
     VORN_PROPERTY(BString, AreaFieldName, areaFieldName_, {})
     VORN_PROPERTY(BString, LengthFieldName, lengthFieldName_, {})
 
-    static ValueProperties<Self> entryProperties() {
-      return {{u"FeatureType", &Body::featureType_},
-              {u"ShapeType", kGeometryTypeNames, &Body::shapeType_},
-              {u"ShapeFieldName", &Body::shapeFieldName_},
-              {u"AreaFieldName", &Body::areaFieldName_},
-              {u"LengthFieldName", &Body::lengthFieldName_}};
+    ValueProperties entryProperties() {
+      return {{u"FeatureType", featureType_},
+              {u"ShapeType", shapeType_},
+              {u"ShapeFieldName", shapeFieldName_},
+              {u"AreaFieldName", areaFieldName_},
+              {u"LengthFieldName", lengthFieldName_}};
     }
   };
 };

@@ -12,9 +12,7 @@ class DomainDataElement final : public ElementObject<DomainDataElement, IElement
   VORN_PROPERTY(int32_t, ID, id_, -1)
   VORN_OBJECT(IDomain, Domain, domain_)
 
-  static ValueProperties<DomainDataElement> properties() {
-    return {{u"ID", &DomainDataElement::id_}, {u"Domain", u"Domain", &DomainDataElement::domain_}};
-  }
+  ValueProperties properties() { return {{u"ID", id_}, {u"Domain", u"Domain", domain_}}; }
 };
 
 class ReplicaDataElement final : public ElementObject<ReplicaDataElement, IReplicaElement> {
@@ -23,9 +21,7 @@ class ReplicaDataElement final : public ElementObject<ReplicaDataElement, IRepli
       .clsid = CLSID_ReplicaDataElement, .name = u"ReplicaDataElement", .xmlType = u"ReplicaDataElement"};
   VORN_OBJECT(IReplicaRecord, Record, record_)
 
-  static ValueProperties<ReplicaDataElement> properties() {
-    return {ValueProperty<ReplicaDataElement>::streamed(u"Record", &ReplicaDataElement::record_)};
-  }
+  ValueProperties properties() { return {{u"Record", nullptr, record_}}; }
 };
 
 class ReplicaDatasetDataElement final : public ElementObject<ReplicaDatasetDataElement, IReplicaDatasetElement> {
@@ -39,9 +35,7 @@ class ReplicaDatasetDataElement final : public ElementObject<ReplicaDatasetDataE
     return record ? record->get_DatasetID(id) : answer(id, -1);
   }
 
-  static ValueProperties<ReplicaDatasetDataElement> properties() {
-    return {ValueProperty<ReplicaDatasetDataElement>::streamed(u"Record", &ReplicaDatasetDataElement::record_)};
-  }
+  ValueProperties properties() { return {{u"Record", nullptr, record_}}; }
 };
 
 class WorkspaceExtensionDataElement final
@@ -52,9 +46,7 @@ class WorkspaceExtensionDataElement final
                                    .xmlType = u"WorkspaceExtensionDataElement"};
   VORN_PROPERTY(Guid, ExtensionCLSID, clsid_, {})
 
-  static ValueProperties<WorkspaceExtensionDataElement> properties() {
-    return {{u"ExtensionCLSID", &WorkspaceExtensionDataElement::clsid_}};
-  }
+  ValueProperties properties() { return {{u"ExtensionCLSID", clsid_}}; }
 };
 
 class HistoricalMarkerDataElement final : public ElementObject<HistoricalMarkerDataElement, IHistoricalMarkerElement> {
@@ -64,9 +56,7 @@ class HistoricalMarkerDataElement final : public ElementObject<HistoricalMarkerD
                                    .xmlType = u"HistoricalMarkerDataElement"};
   VORN_PROPERTY(Variant, TimeStamp, timeStamp_, {})
 
-  static ValueProperties<HistoricalMarkerDataElement> properties() {
-    return {{u"TimeStamp", &HistoricalMarkerDataElement::timeStamp_}};
-  }
+  ValueProperties properties() { return {{u"TimeStamp", timeStamp_}}; }
 };
 
 }  // namespace vorn

@@ -43,23 +43,22 @@ class RelationshipClassDataElement final
   HRESULT get_OriginClassName(BSTR* name) noexcept override { return firstOf(originClasses_, name); }
   HRESULT get_DestinationClassName(BSTR* name) noexcept override { return firstOf(destinationClasses_, name); }
 
-  static ValueProperties<RelationshipClassDataElement> properties() {
-    using Self = RelationshipClassDataElement;
-    return {{u"OriginClassNames", u"ArrayOfString", &Self::originClasses_},
-            {u"DestinationClassNames", u"ArrayOfString", &Self::destinationClasses_},
-            {u"Cardinality", &Self::cardinality_},
-            {u"Notification", &Self::notification_},
-            {u"IsComposite", &Self::isComposite_},
-            {u"IsAttributed", &Self::isAttributed_},
-            {u"RelatesAttachments", &Self::relatesAttachments_},
-            {u"ForwardPathLabel", &Self::forwardLabel_},
-            {u"BackwardPathLabel", &Self::backwardLabel_},
-            {u"OriginPrimaryKey", &Self::originPrimaryKey_},
-            {u"OriginForeignKey", &Self::originForeignKey_},
-            {u"DestinationPrimaryKey", &Self::destinationPrimaryKey_},
-            {u"DestinationForeignKey", &Self::destinationForeignKey_},
-            {u"AttributeFields", u"Fields", &Self::attributeFields_},
-            {u"RelationshipRules", u"RelationshipRule", &Self::rules_}};
+  ValueProperties properties() {
+    return {{u"OriginClassNames", u"ArrayOfString", originClasses_},
+            {u"DestinationClassNames", u"ArrayOfString", destinationClasses_},
+            {u"Cardinality", cardinality_},
+            {u"Notification", notification_},
+            {u"IsComposite", isComposite_},
+            {u"IsAttributed", isAttributed_},
+            {u"RelatesAttachments", relatesAttachments_},
+            {u"ForwardPathLabel", forwardLabel_},
+            {u"BackwardPathLabel", backwardLabel_},
+            {u"OriginPrimaryKey", originPrimaryKey_},
+            {u"OriginForeignKey", originForeignKey_},
+            {u"DestinationPrimaryKey", destinationPrimaryKey_},
+            {u"DestinationForeignKey", destinationForeignKey_},
+            {u"AttributeFields", u"Fields", attributeFields_},
+            {u"RelationshipRules", u"RelationshipRule", rules_}};
   }
 
  private:

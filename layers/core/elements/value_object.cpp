@@ -3,14 +3,17 @@
 #include <map>
 
 #include <vorn/collections.h>
-#include <vorn/schema.h>
 
 #include "core/persistence/copies.h"
 #include "core/schema/field_lookup.h"
+#include "core/schema/field_types.h"
+#include "core/schema/geometry_types.h"
 #include "framework/collections/elements.h"
 #include "framework/streams/stream_bytes.h"
 #include "platform/or_throw.h"
+#include "platform/overloaded.h"
 #include "platform/values/byte_array.h"
+#include "platform/values/guid_text.h"
 
 namespace vorn {
 namespace {
@@ -42,6 +45,39 @@ std::string xmlOf(IUnknown* object) {
   return xml;
 }
 
+NamedValues namesOf(vornFieldType) { return kFieldTypeNames; }
+NamedValues namesOf(vornGeometryType) { return kGeometryTypeNames; }
+
+bool writesDefinitionOnly(const DocumentPlace& place) {
+  const auto isSet = [&](const char16_t* flag) {
+    VARIANT_BOOL value = VARIANT_FALSE;
+    return hasValue(place.xml()->GetFlag(BString(flag), &value)) && value;
+  };
+  return isSet(u"DuzizidudodCatalog") && !isSet(u"ForClone");
+}
+
+HRESULT putStreamed(const DocumentPlace& place, const ElementName& name, IUnknown* object) {
+  const Ref<IStream> stream = memoryStreamOf({});
+  check(SaveObject(object, stream.get(), false));
+  check(stream->Seek(0, SeekFrom::Start, nullptr));
+  const Variant bytes = byteArrayOf(readToEnd(*stream));
+  return place.xml()->AddByteArray(name.xml, bytes.parray);
+}
+
+Ref<IUnknown> getStreamed(const DocumentPlace& place, const ElementName& name, bool& found) {
+  int32_t index = 0;
+  found = place.xml()->Find(name.xml, &index) == S_OK;
+  if (!found) return nullptr;
+  Variant bytes;
+  check(place.xml()->GetByteArray(index, &bytes.parray));
+  if (!bytes.parray) throw Failure(E_POINTER);
+  bytes.vt = VT_ARRAY | VT_UI1;
+  const std::span<const char> content = elementsOf<char>(bytes);
+  Ref<IUnknown> object;
+  check(read(memoryStreamOf({content.data(), content.size()}).get(), object));
+  return object;
+}
+
 }  // namespace
 
 Ref<IUnknown> deepCopy(IUnknown* object) {
@@ -60,32 +96,78 @@ Ref<IUnknown> deepCopy(IUnknown* object) {
 
 bool hasSameXml(IUnknown* a, IUnknown* b) { return xmlOf(a) == xmlOf(b); }
 
-void nameElements(IUnknown* array, const char16_t* typeName) {
-  if (const auto elements = query<IArrayElementType>(array))
-    tolerate(elements->put_TypeName(BString(typeName)));  // an array may refuse the name
+HRESULT ValueProperty::write(const DocumentPlace& place) const {
+  if (isKeptApart_ && writesDefinitionOnly(place)) return S_OK;
+  const ElementName name{BString(name_), {}};
+  const auto put = [&](const auto& value) { return place.put(name, value); };
+  const auto putName = [&](auto type) {
+    const char16_t* text = nameOf(namesOf(type), type);
+    return text ? put(std::u16string_view(text)) : S_OK;
+  };
+  const HRESULT result = std::visit(
+      Overloaded{[&](const BString* text) { return text->empty() ? S_OK : put(*text); },
+                 [&](const Variant* value) { return value->vt == VT_EMPTY ? S_OK : put(*value); },
+                 [&](const Guid* id) { return *id == Guid{} ? S_OK : put(FormatGuidString(*id)); },
+                 [&](const VARIANT_BOOL* flag) { return put(*flag != VARIANT_FALSE); },
+                 [&](const vornFieldType* type) { return putName(*type); },
+                 [&](const vornGeometryType* type) { return putName(*type); },
+                 [&](const auto* number) { return put(*number); },
+                 [&](const Object& object) {
+                   IUnknown* const value = object.get();
+                   if (!value) return S_OK;
+                   if (!object.typeName) return putStreamed(place, name, value);
+                   if (const auto elements = query<IArrayElementType>(value))
+                     tolerate(elements->put_TypeName(BString(object.typeName)));  // an array may refuse the name
+                   return put(value);
+                 }},
+      member_);
+  check(result);
+  return result;
 }
 
-HRESULT putStreamed(const DocumentPlace& place, const ElementName& name, IUnknown* object) noexcept {
-  return guard([&] {
-    const Ref<IStream> stream = memoryStreamOf({});
-    check(SaveObject(object, stream.get(), false));
-    check(stream->Seek(0, SeekFrom::Start, nullptr));
-    const Variant bytes = byteArrayOf(readToEnd(*stream));
-    check(place.xml()->AddByteArray(name.xml, bytes.parray));
-  });
+void ValueProperty::read(const DocumentPlace& place) const {
+  const ElementName name{BString(name_), {}};
+  bool found = false;
+  const auto get = [&]<class T>(T value, auto&& take) {
+    check(place.get(name, value, found));
+    if (found) take(value);
+  };
+  const auto getNamed = [&](auto& type) {
+    get(BString(), [&](const BString& text) {
+      int32_t value = 0;
+      if (!valueOf(namesOf(type), text.view(), value))
+        check(refuse<IXMLSerialize>(error::InvalidRestParameter, text.view()));
+      type = static_cast<std::remove_reference_t<decltype(type)>>(value);
+    });
+  };
+  std::visit(Overloaded{[&]<class T>(T* member) { get(T(), [&](T& value) { *member = std::move(value); }); },
+                        [&](VARIANT_BOOL* member) { get(false, [&](bool value) { *member = flag(value); }); },
+                        [&](Guid* id) {
+                          get(BString(), [&](const BString& text) { check(VORN_CLSIDFromString(text.view(), *id)); });
+                        },
+                        [&](vornFieldType* type) { getNamed(*type); }, [&](vornGeometryType* type) { getNamed(*type); },
+                        [&](const Object& member) {
+                          Ref<IUnknown> object;
+                          if (member.typeName)
+                            check(place.get(name, member.typeName, object, found));
+                          else
+                            object = getStreamed(place, name, found);
+                          if (found) member.set(object.get());
+                        }},
+             member_);
 }
 
-HRESULT getStreamed(const DocumentPlace& place, const ElementName& name, Ref<IUnknown>& object) noexcept {
-  int32_t index = 0;
-  if (place.xml()->Find(name.xml, &index) != S_OK) return S_OK;
-  return guard([&] {
-    Variant bytes;
-    check(place.xml()->GetByteArray(index, &bytes.parray));
-    if (!bytes.parray) throw Failure(E_POINTER);
-    bytes.vt = VT_ARRAY | VT_UI1;
-    const std::span<const char> content = elementsOf<char>(bytes);
-    check(read(memoryStreamOf({content.data(), content.size()}).get(), object));
-  });
+void ValueProperty::copyFrom(const ValueProperty& source) const {
+  std::visit(
+      Overloaded{[&]<class T>(T* member) { *member = *std::get<T*>(source.member_); },
+                 [&](const Object& member) { member.set(deepCopy(std::get<Object>(source.member_).get()).get()); }},
+      member_);
+}
+
+void ValueProperty::moveFrom(const ValueProperty& source) const noexcept {
+  std::visit(Overloaded{[&]<class T>(T* member) { *member = std::move(*std::get<T*>(source.member_)); },
+                        [&](const Object& member) { member.set(std::get<Object>(source.member_).get()); }},
+             member_);
 }
 
 }  // namespace vorn

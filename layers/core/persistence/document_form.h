@@ -269,7 +269,7 @@ struct XmlDocumented {
           check(data->put_TypeNamespaceURI(BString(XmlNamespaceUtil::GetDocumentNamespace(data))));
         else
           check(data->put_TypeNamespaceURI(BString(c_xml_ns_vorn)));
-        return Self::documentForm.save(static_cast<const Self&>(*this), DocumentPlace(data));
+        return Self::documentForm.save(static_cast<Self&>(*this), DocumentPlace(data));
       });
     }
     HRESULT Deserialize(IXMLSerializeData* data) noexcept override {
