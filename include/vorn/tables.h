@@ -28,9 +28,11 @@ struct IWorkspace;
 //
 // The table may be written while a cursor is open. Rows that were deleted meanwhile are skipped, and the others have
 // their current values. But the cursor may have chosen its rows before, so a changed row may no longer match the filter
-// or follow the order, and rows that match only now may be missing. A cursor fails with error::CursorInvalidated if its
-// table is dropped or renamed or loses a field that the search uses. Without ObjectIDs, a rollback of earlier changes
-// ends it, too. It may not notice what other clients do before the workspace is used for something else.
+// or follow the order, and rows that match only now may be missing. Inside a transaction, it may return rows that a
+// trigger of another program has inserted since, and those that one has changed twice or not at all. A cursor fails
+// with error::CursorInvalidated if its table is dropped or renamed or loses a field that the search uses. Without
+// ObjectIDs, a rollback of earlier changes ends it, too. It may not notice what other clients do before the workspace
+// is used for something else.
 //
 // Release a cursor that is not read to its end. Until then, everything that any process writes to the workspace stays
 // in its log, the -wal file, which grows without a limit and becomes slower to read. The next write, or the start of a
@@ -163,7 +165,8 @@ struct ITable : IClass {
   virtual HRESULT GetRows(VARIANT oids, VARIANT_BOOL recycling, ICursor** cursor) noexcept = 0;
   // Returns an empty buffer for ICursor::InsertRow or UpdateSearchedRows.
   virtual HRESULT CreateRowBuffer(IRowBuffer** buffer) noexcept = 0;
-  // Writes the values that were set in `buffer` to every matching row. Other fields keep their values.
+  // Writes the values that were set in `buffer` to every matching row. Other fields keep their values. Here and in
+  // DeleteSearchedRows, a trigger of another program may leave out rows without a failure.
   virtual HRESULT UpdateSearchedRows(IQueryFilter* filter, IRowBuffer* buffer) noexcept = 0;
   // A null filter deletes all rows. Related rows in other tables are deleted or lose their keys, as by IRow::Delete.
   virtual HRESULT DeleteSearchedRows(IQueryFilter* filter) noexcept = 0;

@@ -8,6 +8,7 @@
 #include "core/tables/searches.h"
 #include "platform/answer.h"
 #include "platform/component.h"
+#include "storage/listeners.h"
 #include "storage/rows.h"
 #include "support/other_process.h"
 
@@ -236,20 +237,17 @@ TEST_F(OtherClientsTest, ARefusedInsertDoesNotKeepTheFileLocked) {
   requireUnlocked();
 }
 
-// SQLite reports success for a row that a trigger leaves out. Only names with vorn_ are the engine's.
+// SQLite reports success for a row that a trigger leaves out.
 TEST_F(OtherClientsTest, ATriggerThatIgnoresAWriteMakesItFail) {
-  const auto others = newTable(workspace_, u"Letters", newFields({newField(u"ID", vornFieldTypeOID)}));
-  insert(others, {});
   insert(notes_, {{}, 1});
   insert(notes_, {{}, 2});
   runAsOtherTool(folder_.file(),
-                 "CREATE TRIGGER vornNoInsert BEFORE INSERT ON Notes WHEN NEW.N = 1 BEGIN SELECT RAISE(IGNORE); END;"
-                 "CREATE TRIGGER vornNoUpdate BEFORE UPDATE ON Notes WHEN OLD.N = 1 BEGIN SELECT RAISE(IGNORE); END;"
-                 "CREATE TRIGGER vornNoDelete BEFORE DELETE ON Notes WHEN OLD.N = 1 BEGIN SELECT RAISE(IGNORE); END");
-  EXPECT_EQ(others->DeleteSearchedRows(nullptr), S_OK) << lastError();  // has no triggers, unlike Notes
+                 "CREATE TRIGGER NoInsert BEFORE INSERT ON Notes WHEN NEW.N = 1 BEGIN SELECT RAISE(IGNORE); END;"
+                 "CREATE TRIGGER NoUpdate BEFORE UPDATE ON Notes WHEN OLD.N = 1 BEGIN SELECT RAISE(IGNORE); END;"
+                 "CREATE TRIGGER NoDelete BEFORE DELETE ON Notes WHEN OLD.N = 1 BEGIN SELECT RAISE(IGNORE); END");
   const auto ignored = getRow(notes_, 1);
   setValue(ignored, 1, 3);
-  const auto buffer = newBuffer(notes_, {{}, 1}), threes = newBuffer(notes_, {{}, 3});
+  const auto buffer = newBuffer(notes_, {{}, 1});
   const auto updating = update(notes_, where(u"N = 1"));
   next(updating);
   const std::function<HRESULT()> writes[] = {
@@ -258,30 +256,18 @@ TEST_F(OtherClientsTest, ATriggerThatIgnoresAWriteMakesItFail) {
         return createRow(notes_, {{}, 1})->Store();
       },
       [&] { return ignored->Store(); },
-      [&] { return notes_->UpdateSearchedRows(nullptr, threes.get()); },
       [&] { return ignored->Delete(); },
       [&] { return updating->DeleteRow(); },
-      [&] { return notes_->DeleteSearchedRows(where(u"N > 0").get()); },
-      [&] { return notes_->DeleteSearchedRows(nullptr); },
+      [&] {
+        const RowListener listener(notes_, [](char, IObject&) { ADD_FAILURE() << "no row was deleted"; });
+        return notes_->DeleteSearchedRows(nullptr);
+      },
   };
   for (size_t i = 0; i < std::size(writes); ++i) {
     EXPECT_EQ(writes[i](), error::DatabaseError) << i;
     EXPECT_NE(lastError().find("A trigger of the table Notes"), std::string::npos) << i;
     EXPECT_EQ(rowsIn(folder_.file(), "SELECT N FROM Notes"), (std::vector<std::string>{"1", "2"})) << i;
   }
-}
-
-TEST_F(OtherClientsTest, ASearchReturnsTheRowsThatATriggerHasChanged) {
-  for (int i = 0; i < 3; ++i) insert(notes_, {{}, 1});
-  runAsOtherTool(folder_.file(),
-                 "CREATE TRIGGER ChangeNext AFTER UPDATE ON Notes "
-                 "BEGIN UPDATE Notes SET N = 2 WHERE ID = NEW.ID + 1; END");
-  ASSERT_EQ(query<ITransactions>(workspace_)->StartTransaction(), S_OK);
-  const auto ones = search(notes_, where(u"N = 1"));
-  const auto first = next(ones);
-  setValue(first, 1, 5);
-  ASSERT_EQ(first->Store(), S_OK) << lastError();
-  EXPECT_EQ(oidsOf(ones), (std::vector<int64_t>{2, 3}));
 }
 
 TEST_F(OtherClientsTest, ATableThatAnotherProgramHasReplacedIsReadAnew) {

@@ -151,24 +151,6 @@ bool RowWriter::writeOne(Statement& statement, int64_t id) {
   return false;
 }
 
-const RowWriter::Triggers& RowWriter::readTriggers(const Connection::SchemaMark& now) {
-  if (now == triggersReadAt_) return triggers_;
-  triggers_ = {};
-  if (now != connection_.schemaWithoutTriggers()) {
-    // This reads the whole schema, so the writers of many tables share the usual result.
-    Statement found = connection_.prepare(
-        fmt::format("SELECT count(*), total(isOwn), total(isOwn AND sql LIKE '%RAISE%IGNORE%') FROM "
-                    "(SELECT sql, tbl_name = ? COLLATE NOCASE AS isOwn FROM sqlite_schema WHERE {})",
-                    kIsForeignTrigger),
-        table_->name);
-    found.step();
-    triggers_ = {.exist = found.integer(1) > 0, .leaveOutRows = found.integer(2) > 0};
-    if (!found.integer(0)) connection_.schemaWithoutTriggers() = now;
-  }
-  triggersReadAt_ = now;
-  return triggers_;
-}
-
 int64_t RowWriter::insert(const RowValues& values, std::optional<int64_t> id, std::u16string_view globalId,
                           Source source) {
   const auto count = static_cast<int>(table_->fields.size());
@@ -276,21 +258,10 @@ void RowWriter::updateAll(const RowValues& values, const TableQuery& query) {
   requireRowNumbers();
   const std::vector<int> fields = fieldsToWrite(values, table_->globalId);
   if (fields.empty()) return;
-  const std::string rows = amongRowsOf(query);
-  std::optional<Connection::Change> change;
-  int64_t expected = 0;
-  if (mayLeaveOutRows()) {
-    change.emplace(connection_);
-    Statement counting =
-        connection_.prepare(fmt::format("SELECT count(*) FROM {} WHERE {} {}", table_->sqlName, kRowId, rows));
-    query.bind(counting);
-    expected = counting.number();
-  }
-  Statement update = connection_.prepare(updateSql(fields, rows));
+  Statement update = connection_.prepare(updateSql(fields, amongRowsOf(query)));
   bindUpdate(update, fields, values);
   query.bind(update);
-  if (write(update) < expected) throwLeftOut(*table_);
-  if (change) change->commit();
+  write(update);
 }
 
 void RowWriter::withholdIds(int64_t highest) {

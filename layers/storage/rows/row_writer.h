@@ -30,7 +30,8 @@ class RowWriter {
 
   RowWriter(Connection& connection, std::shared_ptr<const TableSchema> table, bool isScratch = false);
 
-  // Each function throws if a field cannot store its value, and if a trigger keeps a row from being written.
+  // Each function throws if a field cannot store its value. Those that name their rows also throw if a trigger keeps
+  // one from being written.
 
   // Returns the new rowid: `id`, or one that the database assigns if there is none.
   int64_t insert(const RowValues& values, std::optional<int64_t> id, std::u16string_view globalId,
@@ -45,11 +46,6 @@ class RowWriter {
   bool remove(int64_t id);
   void removeAll(const TableQuery& query);
   void removeAll(const IdList& ids);  // all of them must exist
-  // Whether another program has given the table a trigger that can keep rows from being written. SQLite does not report
-  // that, so a statement for many rows needs a check.
-  bool mayLeaveOutRows() { return readTriggers(connection_.schemaMark()).leaveOutRows; }
-  // Whether it has given the table any trigger, which may write other rows too. `now` is the current schema mark.
-  bool mayWriteOtherRows(const Connection::SchemaMark& now) { return readTriggers(now).exist; }
 
  private:
   void requireStorable(const FieldSchema& field, const VARIANT& value, Source source) const;
@@ -73,18 +69,12 @@ class RowWriter {
   int64_t write(Statement& statement);
   // Runs a statement that writes an existing row. Returns false if there is no such row.
   bool writeOne(Statement& statement, int64_t id);
-  struct Triggers {  // those of other programs
-    bool exist = false, leaveOutRows = false;
-  };
-  const Triggers& readTriggers(const Connection::SchemaMark& now);
 
   Connection& connection_;
   const std::shared_ptr<const TableSchema> table_;
   const bool holdsCopies_;
   const std::optional<ShapeDimensions> dimensions_;  // of new shapes; empty if the table takes any
   uint64_t& rowWrites_;
-  Triggers triggers_;
-  Connection::SchemaMark triggersReadAt_;
   Statement insert_;
   std::vector<int> fieldsLeftToSql_;  // which that statement does not write
   // The last statement that update has used, and its fields: most callers write the same fields of many rows.

@@ -314,8 +314,6 @@ class Connection {
   SchemaMark schemaMark();
   // The schema in which every class had its table, when that was last checked; see purgeDroppedTables.
   SchemaMark& schemaWithAllTables() noexcept { return schemaWithAllTables_; }
-  // The schema in which no table had a trigger of another program, when that was last checked; see RowWriter.
-  SchemaMark& schemaWithoutTriggers() noexcept { return schemaWithoutTriggers_; }
   // Changes the schema mark of every connection to the file. Call it in each Change that writes what the system tables
   // say about a dataset or domain.
   void announceSchemaChange();
@@ -370,7 +368,6 @@ class Connection {
   void raiseSequence(std::u16string_view table, int64_t last);
 
   void parkReaders() noexcept;
-  bool hasReaders() const noexcept { return !readers_.empty(); }
 
   // Throws the Failure that corresponds to an SQLite result code.
   [[noreturn]] void throwError(int result) const;
@@ -464,7 +461,7 @@ class Connection {
   const int64_t firstWrite_ = nextFirstWrite();
   uint64_t clientWrites_ = 0;
   std::unordered_map<std::u16string, uint64_t> rowWrites_;
-  SchemaMark schemaWithAllTables_, schemaWithoutTriggers_;
+  SchemaMark schemaWithAllTables_;
   SchemaMark latestMark_;                          // the result of the latest schemaMark
   Statement schemaVersionQuery_;                   // kept because it runs before most writes
   std::optional<CommitMark> schemaVersionReadAt_;  // latestMark_ is current while the commit mark equals this

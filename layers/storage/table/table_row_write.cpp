@@ -43,10 +43,7 @@ void TableRowWrite::updateRow(IRow& row, int64_t id, RowWriter::Source source) {
 
 void TableRowWrite::updateRow(IRow& row, int64_t id, WriteTools& tools, RowWriter::Source source) {
   tools.values.read(row);
-  if (connection().hasReaders() && tools.writer.mayWriteOtherRows(table().schemaReadAt()))
-    connection().beforeWrite();
-  else
-    connection().beforeUpdate(schema()->id, id);
+  connection().beforeUpdate(schema()->id, id);
   table().requireRow(tools.writer.update(tools.values, id, source), id);
   tools.values.putChecksum(schema()->shape, tools.writer.shapeChecksum());
 }

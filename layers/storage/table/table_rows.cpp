@@ -156,15 +156,13 @@ HRESULT TableRows::DeleteSearchedRows(IQueryFilter* filter) noexcept {
     Connection::Change change(connection());  // keeps other connections from changing which rows match or depend
     RowWriter& writer = table().writeTools().writer;
     const TableQuery rows(*schema(), filterForChange(filter).get(), connection());
-    if (!DeletionEvents::areWanted(table()) && !Cascade::isNeeded(table()) && !writer.mayLeaveOutRows()) {
+    if (!DeletionEvents::areWanted(table()) && !Cascade::isNeeded(table())) {
       writer.removeAll(rows);
       return change.commit();
     }
     const std::vector<int64_t> ids = storedIdsOf(rows);
     // A condition may match other rows when it is evaluated again, for example if it depends on the time.
-    deleteRows(ids, change, [&] {
-      rows.isWholeTable() && !writer.mayLeaveOutRows() ? writer.removeAll(rows) : writer.removeAll(ids);
-    });
+    deleteRows(ids, change, [&] { writer.removeAll(ids); });
   });
 }
 
