@@ -407,7 +407,7 @@ void bareSelect(benchmark::State& state) {
 void bareSelectStored(benchmark::State& state) {
   const Database database = openWithSelectionTables();
   const Statement select = prepared(database, kSelectIds);
-  const Statement insert = prepared(database, "INSERT INTO SelectedObjects VALUES (99999, ?)");
+  const Statement insert = prepared(database, "INSERT INTO SelectedObjects (SelectionID, ObjectID) VALUES (99999, ?)");
   const Statement join = prepared(database,
                                   "SELECT p.OBJECTID, Kind, Name, Area, Owner FROM SelectedObjects s "
                                   "JOIN ManyParcels p ON p.OBJECTID = s.ObjectID WHERE SelectionID = 99999");
@@ -463,8 +463,8 @@ void bareCombineAndRemove(benchmark::State& state) {
   const Database database = openWithSelectionTables();
   const Statement count = prepared(database, "SELECT count(*) FROM SelectedObjects WHERE SelectionID = 99999");
   for (auto _ : state) {
-    run(database, "INSERT INTO SelectedObjects SELECT 99999, ObjectID" + rowsOf(operands.first) +
-                      " AND ObjectID IN (SELECT ObjectID" + rowsOf(operands.second) + ")");
+    run(database, "INSERT INTO SelectedObjects (SelectionID, ObjectID) SELECT 99999, ObjectID" +
+                      rowsOf(operands.first) + " AND ObjectID IN (SELECT ObjectID" + rowsOf(operands.second) + ")");
     run(database, "BEGIN");
     for (std::span rest(operands.toRemove); !rest.empty(); rest = rest.subspan(1000))
       run(database, fmt::format("DELETE FROM SelectedObjects WHERE SelectionID = 99999 AND ObjectID IN ({})",

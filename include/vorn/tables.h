@@ -30,9 +30,8 @@ struct IWorkspace;
 // their current values. But the cursor may have chosen its rows before, so a changed row may no longer match the filter
 // or follow the order, and rows that match only now may be missing. Inside a transaction, it may return rows that a
 // trigger of another program has inserted since, and those that one has changed twice or not at all. A cursor fails
-// with error::CursorInvalidated if its table is dropped or renamed or loses a field that the search uses. Without
-// ObjectIDs, a rollback of earlier changes ends it, too. It may not notice what other clients do before the workspace
-// is used for something else.
+// with error::CursorInvalidated if its table is dropped or renamed or loses a field that the search uses. It may not
+// notice what other clients do before the workspace is used for something else.
 //
 // Release a cursor that is not read to its end. Until then, everything that any process writes to the workspace stays
 // in its log, the -wal file, which grows without a limit and becomes slower to read. The next write, or the start of a

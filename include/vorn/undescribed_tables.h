@@ -21,9 +21,10 @@
 //   tables in memory: then it fails from now on. To read the others, exclude the field with
 //   IQueryFilter::put_SubFields.
 //
-// The ObjectID of a deleted row is not given to a new one. A table that is declared without AUTOINCREMENT has three
-// exceptions: SQL has deleted the last row, a rollback has removed it, or SQL inserts the new row. A row object that
-// is still held then changes or deletes the new row.
+// In a table that is declared without AUTOINCREMENT, a new row takes the place and the ObjectID of the last one if that
+// was deleted. Whoever still holds the deleted row then changes or deletes the new one, except the cursor that has
+// deleted it. A row that CreateRow has made cannot be stored if another was inserted meanwhile. This also holds for the
+// tables without an ObjectID that earlier releases have created.
 //
 // Rows of views and of tables WITHOUT ROWID cannot be changed or deleted one by one.
 //

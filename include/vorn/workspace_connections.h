@@ -32,7 +32,8 @@ struct IConnectionFileWriter : IUnknown {
 
 struct IWorkspaceFactoryCompact : IUnknown {
   static constexpr Guid iid{"516C0A6D-8021-11D3-80EB-00C04F686238"};
-  // Rebuilds the file without its free space. Fails with E_UNEXPECTED during a transaction or edit session.
+  // Rebuilds the file without its free space. Fails with E_UNEXPECTED during a transaction or edit session. The
+  // rows of a table that was made with SQL without an ObjectID are renumbered, so open its cursors again.
   virtual HRESULT Compact(IWorkspaceName* name) noexcept = 0;
 };
 

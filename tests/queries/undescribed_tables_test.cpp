@@ -260,44 +260,48 @@ TEST_F(UndescribedTables, ExtentsFollowTheFields) {
   }
 }
 
-TEST_F(UndescribedTables, AnObjectIdIsNotGivenToAnotherRow) {
-  const auto wells = openTable(workspace, u"Wells");
-  const auto elsewhere = openTable(openWorkspace(folder.file(), CLSID_ServerWorkspaceFactory), u"Wells");
-  const auto store = [](const Ref<ITable>& table) {
-    const auto row = createRow(table);
-    EXPECT_EQ(row->Store(), S_OK) << lastError();
-    return row;
-  };
-  const std::function<void(const Ref<ITable>&, const Ref<IRow>&)> deletions[] = {
-      [](const auto& table, const auto& row) { EXPECT_EQ(getRow(table, oidOf(row))->Delete(), S_OK); },
-      [](const auto& table, const auto&) { EXPECT_EQ(table->DeleteSearchedRows(nullptr), S_OK) << lastError(); },
-  };
-  for (const auto& remove : deletions)
-    for (const auto& [deleter, inserter] : {std::pair{wells, wells}, {wells, elsewhere}, {elsewhere, wells}}) {
-      execute(u"INSERT INTO Wells DEFAULT VALUES");
-      const auto held = getRow(wells, oidsOf(search(wells)).back());
-      remove(deleter, held);
-      insert(inserter, {});
-      store(inserter);
-      EXPECT_EQ(held->Delete(), error::RowNotFound);
+// SQLite gives the place of a deleted last row to the next new one.
+TEST_F(UndescribedTables, AnUpdateCursorChangesOnlyTheRowThatItHasReturned) {
+  execute(u"CREATE TABLE Keyed (N INTEGER, ID INTEGER PRIMARY KEY)");
+  execute(u"CREATE TABLE Keyless (N INTEGER)");
+  for (const char16_t* name : {u"Keyed", u"Keyless"}) {
+    const auto table = openTable(workspace, name);
+    for (const int32_t number : {1, 2, 3}) insert(table, {number});
+    const auto rows = update(table, ordered(u"N < 10", u"ORDER BY N DESC"));
+    while (const auto row = next(rows)) {
+      const int64_t number = valueOf(row, 0).llVal;
+      ASSERT_EQ(rows->DeleteRow(), S_OK) << lastError();
+      insert(table, {number + 10});
+      EXPECT_TRUE(failed(rows->UpdateRow(row.get())));
+      EXPECT_TRUE(failed(rows->DeleteRow()));
     }
-
-  execute(u"INSERT INTO Wells (ID) VALUES (9223372036854775807)");
-  const auto last = getRow(wells, INT64_MAX), before = store(wells);
-  for (const auto& row : {before, last}) {
-    EXPECT_EQ(getRow(elsewhere, oidOf(row))->Delete(), S_OK) << lastError();
-    store(wells);
-    EXPECT_EQ(row->Delete(), error::RowNotFound);
+    EXPECT_EQ(count(table, where(u"N IN (11, 12, 13)")), 3);
+    EXPECT_EQ(count(table), 3);
   }
+}
 
+// SQLite does not know that the new row object has an ObjectID.
+TEST_F(UndescribedTables, ANewRowDoesNotReplaceOneThatWasInsertedMeanwhile) {
+  const auto wells = openTable(workspace, u"Wells");
   const auto waiting = createRow(wells);
-  insert(elsewhere, {});
-  EXPECT_EQ(waiting->Store(), S_OK) << lastError();
-  execute(u"INSERT INTO Wells DEFAULT VALUES");
-  store(wells);
+  insert(wells, {{}, pointAt(1, 2)});
+  EXPECT_EQ(waiting->Store(), error::DatabaseError);
+  EXPECT_THAT(lastError(), testing::HasSubstr("UNIQUE"));
+  EXPECT_EQ(rowsOf(search(wells)), "1,shape");
+  EXPECT_EQ(createRow(wells)->Store(), S_OK) << lastError();
+}
 
-  runAsOtherTool(folder.file(), "UPDATE sqlite_sequence SET seq = 9223372036854775808 WHERE name = 'Wells'");
-  insert(elsewhere, {});
+// Such a table has another column in the file, which keeps its rows apart.
+TEST_F(UndescribedTables, SqlShowsNoFieldButThoseOfATableWithoutObjectIds) {
+  const auto notes = newTable(workspace, u"Notes", newFields({newField(u"Note", vornFieldTypeString)}));
+  for (int i = 0; i < 2; ++i) insert(notes, {u"dry"});
+  execute(u"CREATE TABLE Copied AS SELECT * FROM Notes");
+  execute(u"CREATE VIEW Shown AS SELECT * FROM Notes AS a, Notes AS b, Lands WHERE OID = 1");
+  EXPECT_EQ(rowsOf(search(openTable(workspace, u"Copied"))), "dry;dry");
+  EXPECT_EQ(fieldNamesOf(fieldsOf(openTable(workspace, u"Shown"))), "Note,Note:1,OID,Name,Rank");
+  EXPECT_EQ(rowsOf(evaluate({u"Notes"})), "dry;dry");
+  EXPECT_EQ(rowsOf(evaluate({.tables = u"Notes", .prefix = u"DISTINCT"})), "dry");
+  EXPECT_EQ(rowsOf(evaluate({u"(SELECT * FROM Notes) AS Few"})), "dry;dry");
 }
 
 TEST_F(UndescribedTables, AViewThatUnitesTablesShowsValuesOfTheDeclaredType) {

@@ -274,7 +274,7 @@ TEST_P(CursorTest, CursorsContinueAfterARollback) {
   EXPECT_EQ(oidsOf(some), (Oids{3, 4, 5, 6, 7, 8, 9, 10}));
 }
 
-// A new row has the number of a deleted one, until a rollback returns it.
+// The new row must not take the place of the deleted one, which a rollback returns.
 TEST_P(CursorTest, ASearchForRowsWithoutObjectIdsReturnsNoOthersAfterARollback) {
   const auto marks = newTable(workspace, u"Marks", newFields({newField(u"N", vornFieldTypeInteger)}));
   for (const int32_t n : {1, 2, 3}) insert(marks, {n});
@@ -287,12 +287,8 @@ TEST_P(CursorTest, ASearchForRowsWithoutObjectIdsReturnsNoOthersAfterARollback) 
   const auto later = search(marks, where(u"N IN (1, 30)"));
   EXPECT_EQ(valueOf(next(later), 0).lVal, 1);
   ASSERT_EQ(transactions->AbortTransaction(), S_OK);
-  EXPECT_EQ(later->NextRow(Ref<IRow>().out()), error::CursorInvalidated);
-  EXPECT_GE(earlier->NextRow(Ref<IRow>().out()), S_OK) << lastError();
-  const auto fresh = search(marks, where(u"N > 1"));
-  next(fresh);
-  ASSERT_EQ(transactions->StartTransaction(), S_OK);
-  EXPECT_EQ(valueOf(next(fresh), 0).lVal, 3);
+  EXPECT_FALSE(next(later));
+  EXPECT_EQ(valueOf(next(earlier), 0).lVal, 3);
 }
 
 // Edit sessions update rows directly. In a transaction, that leaves the statements of some cursors open.
@@ -539,8 +535,7 @@ TEST_P(CursorTest, ARowIsLostIfTheTransactionThatDroppedItsTableWasRolledBack) {
   EXPECT_EQ(view(valueOf(getRow(squares, other), 2).bstrVal), u"other");
 }
 
-// In a table without an ObjectID field, the next insert reuses the rowid of a deleted row.
-TEST_P(CursorTest, AReusedRowidIsNotMistakenForTheDeletedRow) {
+TEST_P(CursorTest, ANewRowWithoutAnObjectIdIsNotMistakenForADeletedOne) {
   const auto lists = newTable(workspace, u"Lists", newFields({newField(u"List", vornFieldTypeInteger)}));
   for (const int32_t list : {1, 1, 1}) insert(lists, {list});
   const auto rows = update(lists, where(u"List = 1"));

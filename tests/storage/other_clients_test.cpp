@@ -206,10 +206,13 @@ TEST_F(OtherClientsTest, RowsWithoutObjectIdsAreReadToTheEndDespiteCommits) {
     insert(elsewhere, {{}, expected});
     EXPECT_EQ(count(notes_), expected + 1);
   }
-  runAsOtherTool(folder_.file(), "DELETE FROM Marks WHERE N = 0; VACUUM");  // renumbers the rows
+  runAsOtherTool(folder_.file(), "DELETE FROM Marks WHERE N = 0; VACUUM");  // could renumber the rows
   count(notes_);
-  EXPECT_EQ(all->NextRow(Ref<IRow>().out()), error::CursorInvalidated);
-  EXPECT_EQ(some->NextRow(Ref<IRow>().out()), error::CursorInvalidated);
+  for (const auto& rows : {all, some}) {
+    EXPECT_EQ(valueOf(next(rows), 0).lVal, 4);
+    EXPECT_EQ(valueOf(next(rows), 0).lVal, 5);
+    EXPECT_FALSE(next(rows));
+  }
 }
 
 TEST_F(OtherClientsTest, ARefusedInsertDoesNotKeepTheFileLocked) {

@@ -127,7 +127,7 @@ TEST_F(SharedTest, ReadsNoticeAnotherProcessChangingTheSchema) {
   EXPECT_EQ(accounts->GetRow(1, Ref<IRow>().out()), error::TableNotFound);
 }
 
-TEST_F(SharedTest, ACursorNeverDeletesARowThatReusedItsRowid) {
+TEST_F(SharedTest, ACursorNeverDeletesARowThatReplacedItsOwn) {
   const OtherProcess writer([&](int) {
     const auto own = openWorkspace(folder.file());
     EXPECT_EQ(own->ExecuteSQL(BString(u"DELETE FROM Marks")), S_OK);
@@ -139,7 +139,7 @@ TEST_F(SharedTest, ACursorNeverDeletesARowThatReusedItsRowid) {
   const auto ones = update(marks, where(u"N = 1"));
   ASSERT_TRUE(next(ones));
   EXPECT_EQ(writer.ask(0), S_OK);
-  EXPECT_EQ(ones->DeleteRow(), error::CursorInvalidated);
+  EXPECT_EQ(ones->DeleteRow(), error::RowNotFound);
   EXPECT_EQ(count(marks, where(u"N = 2")), 1);
 }
 

@@ -93,8 +93,6 @@ bool RowWalk::start() {
     throw Failure(failure_);
   }
   if (source_ != Source::Copies) watch_.require();
-  // After the file was compacted, the saved rowids may find no rows, which would look like the end.
-  if (reused_) reused_->requireSameNumbers();
   // After a failed step, a table scan resumes as if it had been parked.
   if (wasStarted_ && source_ == Source::Table && !std::exchange(wasParked_, true)) statement_ = {};
   if (!statement_) prepare();
@@ -150,10 +148,8 @@ bool RowWalk::allowsUpdate(int32_t classId, int64_t rowid) noexcept {
 
 void RowWalk::saveRemainder() {
   // Rows inserted from now on are excluded, or a loop that inserts a copy of each row would never end.
-  const bool reusesRowids = query_.findsRows() && (table_->key < 0 || table_->id < 0);
-  if ((source_ == Source::Table || reusesRowids) && last_ == INT64_MAX)
+  if (source_ == Source::Table && last_ == INT64_MAX)
     last_ = connection().prepare(fmt::format("SELECT max({}) FROM {}", kRowId, table_->sqlName)).number();
-  if (reusesRowids && !reused_) reused_.emplace(connection(), *table_, last_);
   if (source_ == Source::Table) id_ -= repeatsRow_;
   if (source_ == Source::List) nextId_ -= repeatsRow_;
   if (source_ == Source::Copies && repeatsRow_) nextCopy_ -= query_.fields().size();

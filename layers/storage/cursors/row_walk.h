@@ -12,12 +12,10 @@
 #pragma once
 
 #include <memory>
-#include <optional>
 #include <vector>
 
 #include "core/tables/id_set.h"
 #include "storage/cursors/table_query.h"
-#include "storage/sqlite/reused_rowids.h"
 #include "storage/table/table.h"
 #include "storage/table/table_watch.h"
 
@@ -36,15 +34,8 @@ class RowWalk final : private Reader {
   // lost one of the query's fields.
   bool next() {
     while (step())
-      if ((!reused_ || !reused_->contains(id_)) && !updated_.contains(id_) && !skipsRow()) return true;
+      if (!updated_.contains(id_) && !skipsRow()) return true;
     return false;
-  }
-  // Whether the current row was deleted and its rowid given to a new row. Throws CursorInvalidated if that cannot be
-  // determined.
-  bool isReplaced() const {
-    if (!reused_) return false;
-    reused_->requireComplete();
-    return reused_->contains(id_);
   }
   // Makes the following call to next return the current row again.
   void stay() noexcept { repeatsRow_ = true; }
@@ -83,7 +74,6 @@ class RowWalk final : private Reader {
 
   // How to resume after a write.
   int64_t last_ = INT64_MAX;  // the largest rowid when the walk was first parked
-  std::optional<ReusedRowids> reused_;
   std::vector<int64_t> ids_;  // List
   size_t nextId_ = 0;
   IdList idsLeft_;

@@ -82,12 +82,7 @@ HRESULT SearchCursor::editCurrent(Edit&& edit) noexcept {
   if (!current_) return refuse<ICursor>(E_FAIL, u"The cursor has no current row.");
   const HRESULT result = attempt<ICursor>([&] {
     if (edits_ == Edits::Notifying) table_->recordsWrites();  // throws if the table cannot be edited now
-    std::optional<Connection::Change> change;  // keeps other connections from reusing the rowid during the edit
-    if (!hasKey_) change.emplace(table_->connection());
-    if (walk_.isReplaced()) throw Failure(error::RowNotFound);
-    const HRESULT edited = edit();
-    if (change) change->commit();
-    return edited;
+    return edit();
   });
   return result == error::TableNotFound ? refuse<ICursor>(error::CursorInvalidated) : result;
 }
@@ -103,12 +98,15 @@ HRESULT SearchCursor::UpdateRow(IRow* row) noexcept {
   });
 }
 
+// In a table that was made with SQL, the next new row may get the rowid of the deleted one.
 HRESULT SearchCursor::DeleteRow() noexcept {
-  return editCurrent([&] {
+  const HRESULT result = editCurrent([&] {
     if (rowsEditThemselves()) return current_->Delete();
     table_->deleteRow(*current_, walk_.id());
     return S_OK;
   });
+  if (succeeded(result)) current_ = nullptr;
+  return result;
 }
 
 }  // namespace vorn::storage

@@ -10,6 +10,7 @@
 #include "platform/answer.h"
 #include "storage/schema/metadata.h"
 #include "storage/schema/object_bytes.h"
+#include "storage/schema/schema.h"
 #include "storage/schema/schema_tables.h"
 
 namespace vorn::storage {
@@ -20,7 +21,9 @@ bool hasSelections(Connection& connection) {
   return connection
       .prepare(
           "SELECT (SELECT group_concat(name) FROM pragma_table_info('Selections')) IS 'SelectionID,TargetName' AND "
-          "(SELECT group_concat(name) FROM pragma_table_info('SelectedObjects')) IS 'SelectionID,ObjectID'")
+          "(SELECT group_concat(name) FROM pragma_table_info('SelectedObjects') WHERE name <> ?) IS "
+          "'SelectionID,ObjectID'",
+          std::u16string_view(kHiddenKey))
       .number();
 }
 

@@ -151,6 +151,7 @@ class QueryDescriber {
                                   : prepareReading("SELECT * FROM " + quotedName(source->table));
     for (int i = 0; i < sqlite3_column_count(columns.get()); ++i) {
       const std::u16string column = columnName(columns, i);
+      if (isHiddenKey(column)) continue;
       items_.push_back({QueryItem::Column, qualifier, column, prefix + quotedName(column), {}});
     }
   }

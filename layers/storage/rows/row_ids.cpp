@@ -9,10 +9,6 @@
 
 namespace vorn::storage {
 
-std::string selectLastId(const TableSchema& table) {
-  return fmt::format("SELECT coalesce(max({0}), 0) FROM {1} WHERE {0} < {2}", kRowId, table.sqlName, INT64_MAX);
-}
-
 bool hasStoredRow(Connection& connection, const TableSchema& table, int64_t id) {
   return connection.prepare(fmt::format("SELECT 1 FROM {} WHERE {} = ?", table.sqlName, kRowId), id).number();
 }
@@ -54,7 +50,7 @@ void RowIds::reserve(const TableSchema& table) {
     return last;
   };
   // sqlite_sequence may not cover a table that another tool created, so the largest rowid counts too.
-  const std::string used = fmt::format("max(?1, ({}))", selectLastId(table));
+  const std::string used = fmt::format("max(?1, (SELECT coalesce(max({}), 0) FROM {}))", kRowId, table.sqlName);
   int64_t last =
       take(fmt::format("UPDATE sqlite_sequence SET seq = max(seq, {}) + ?2 WHERE name = ?3 RETURNING seq", used));
   if (!last)

@@ -51,9 +51,6 @@ class RowIds {
   std::unordered_map<int64_t, uint64_t> created_;
 };
 
-// SQL for the largest rowid, or 0. The largest number of all does not count, because no other can follow it.
-std::string selectLastId(const TableSchema& table);
-
 // Whether the table itself holds a row with this rowid, whatever an edit session shows.
 bool hasStoredRow(Connection& connection, const TableSchema& table, int64_t id);
 

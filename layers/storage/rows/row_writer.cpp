@@ -169,17 +169,10 @@ int64_t RowWriter::insert(const RowValues& values, std::optional<int64_t> id, st
     for (int i = 0; i < count; ++i) {
       if (isLeftToSql(i)) continue;
       addToSqlList(columns, table_->fields[i].sqlName);
-      std::string value = fmt::format("?{}", i + 1);
-      if (i == table_->key && reusesIds())
-        value = fmt::format(
-            "coalesce({}, (SELECT iif(seq < (SELECT max({}) FROM {}), NULL, seq + 1) FROM sqlite_sequence WHERE name = "
-            "?{} AND seq < {}))",  // at the end of the sequence, SQLite chooses the id
-            value, kRowId, table_->sqlName, count + 1, INT64_MAX);
-      addToSqlList(parameters, value);
+      addToSqlList(parameters, fmt::format("?{}", i + 1));
     }
     const std::string row = columns.empty() ? "DEFAULT VALUES" : fmt::format("({}) VALUES ({})", columns, parameters);
     insert_ = connection_.prepare(fmt::format("INSERT INTO {} {}", table_->sqlName, row));
-    if (reusesIds()) insert_.bind(count + 1, std::u16string_view(table_->name));
   }
   for (int i = 0; i < count; ++i) {
     if (isLeftToSql(i)) continue;
@@ -264,14 +257,7 @@ void RowWriter::updateAll(const RowValues& values, const TableQuery& query) {
   write(update);
 }
 
-void RowWriter::withholdIds(int64_t highest) {
-  if (!reusesIds()) return;
-  const int64_t last = connection_.prepare(selectLastId(*table_)).number();
-  if (last <= highest) connection_.raiseSequence(table_->name, last);
-}
-
 bool RowWriter::remove(int64_t id) {
-  withholdIds(id);
   Statement deletion = connection_.prepare(fmt::format("DELETE FROM {} WHERE {} = ?", table_->sqlName, kRowId), id);
   return writeOne(deletion, id);
 }
@@ -282,14 +268,12 @@ void RowWriter::removeAll(const TableQuery& query) {
     requireRowNumbers();
     sql += fmt::format(" WHERE {} {}", kRowId, amongRowsOf(query));
   }
-  withholdIds();
   Statement deletion = connection_.prepare(sql);
   query.bind(deletion);
   write(deletion);
 }
 
 void RowWriter::removeAll(const IdList& ids) {
-  withholdIds();
   const std::string rows = fmt::format("FROM {} WHERE {} {}", table_->sqlName, kRowId, amongIds(ids));
   Statement deletion = connection_.prepare("DELETE " + rows);
   bindIds(deletion, 1, ids);

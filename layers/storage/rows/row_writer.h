@@ -56,10 +56,6 @@ class RowWriter {
   void checkShapeType(IGeometry& shape) const;
   void bindMeasure(Statement& statement, int parameter, int field);
   std::vector<int> fieldsToWrite(const RowValues& values, int except = -1) const;
-  // Whether SQLite may give the ObjectID of a deleted row to a new one.
-  bool reusesIds() const noexcept { return table_->id < 0 && table_->key >= 0; }
-  // Call before rows with ids up to `highest` are deleted, so that `insert` does not use them again.
-  void withholdIds(int64_t highest = INT64_MAX);
   // Throws NotSupported if SQL can only change all rows of the table at once.
   void requireRowNumbers() const;
   std::string updateSql(const std::vector<int>& fields, std::string_view rows) const;

@@ -395,8 +395,9 @@ void createTable(Connection& connection, TableSchema table, FieldRules rules) {
     addToSqlList(columns, columnSql(field));
     if (field.type == vornFieldTypeGlobalID) columns += fmt::format(" DEFAULT {}", kNewGlobalId);
   }
-  // The spatial index refers to rowids, which compacting the file may change unless a column declares them.
-  if (table.shape >= 0 && table.key < 0) columns += ", vorn$row INTEGER PRIMARY KEY";
+  // Otherwise SQLite would give the rowid of a deleted row to a new one, and compacting the file would renumber the
+  // rows.
+  if (table.key < 0) columns += fmt::format(", {} INTEGER PRIMARY KEY AUTOINCREMENT", toUtf8(kHiddenKey));
 
   Connection::Change change(connection);
   purgeDroppedTables(connection);  // one of them may have the name
@@ -405,7 +406,7 @@ void createTable(Connection& connection, TableSchema table, FieldRules rules) {
   connection.run(fmt::format("CREATE TABLE {} ({})", table.sqlName, columns));
   // The records of a delta table have the ids of other rows. With a sequence that is above them all, inserting one does
   // not write the sequence.
-  if (table.key >= 0) connection.addSequence(table.name, isDeltaTable(table) ? int64_t{1} << 62 : 0);
+  connection.addSequence(table.name, isDeltaTable(table) ? int64_t{1} << 62 : 0);
   Statement insertClass =
       connection.prepare(fmt::format("INSERT INTO vorn_ObjectClasses ({}, DatasetID, ID, Version) "
                                      "VALUES ({}, nullif(?, -1), nullif(?, 0), random())",

@@ -7,6 +7,7 @@
 #include <cfloat>
 #include <cmath>
 
+#include "framework/text/utf8.h"
 #include "geometry/formats/blob.h"
 #include "storage/schema/schema_tables.h"
 
@@ -56,7 +57,7 @@ void createSpatialIndex(Connection& connection, const TableSchema& table) {
   connection.run(fmt::format("CREATE TRIGGER {}_in AFTER INSERT ON {} BEGIN {} END", index, table.sqlName, entry));
   connection.run(fmt::format("CREATE TRIGGER {}_out AFTER DELETE ON {} BEGIN {} END", index, table.sqlName, removal));
   // An UPDATE can refer to the rowid by any of four names.
-  const std::string key = table.key >= 0 ? table.fields[table.key].sqlName : "vorn$row";
+  const std::string key = table.key >= 0 ? table.fields[table.key].sqlName : toUtf8(kHiddenKey);
   connection.run(fmt::format("CREATE TRIGGER {}_new AFTER UPDATE OF {}, {}, _rowid_, rowid, oid ON {} BEGIN {} {} END",
                              index, shape, key, table.sqlName, removal, entry));
 }

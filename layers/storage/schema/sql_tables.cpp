@@ -121,6 +121,7 @@ std::vector<int> describeColumns(Connection& connection, TableSchema& table, Unt
       "hidden, dflt_value FROM pragma_table_xinfo(?1) WHERE hidden <> 1",
       table.name);
   for (int column = 0; columns.step(); ++column) {
+    if (isHiddenKey(columns.text(0))) continue;
     // If a view unites several SELECTs, SQLite knows what the last one shows, and declares the types of the first.
     const char* const shown = sqlite3_column_decltype(values.get(), column);
     const std::string declared(shown ? shown : columns.characters(1));

@@ -547,29 +547,14 @@ Connection::Settings::~Settings() {
   ignoreFailure([&] { connection_.prepareControls(); });
 }
 
-// While this exists, a write changes only the rows that it names.
-class Connection::RestoringRows {
- public:
-  explicit RestoringRows(Connection& connection) noexcept : connection_(connection) {
-    trackers_.swap(connection_.reusedNumbers_);
-  }
-  ~RestoringRows() { trackers_.swap(connection_.reusedNumbers_); }
-  RestoringRows(const RestoringRows&) = delete;
-  RestoringRows& operator=(const RestoringRows&) = delete;
-
- private:
-  Connection& connection_;
-  // The last one protects the tables of an R-tree from all statements but its own.
-  const Settings settings_{
-      connection_, {SQLITE_DBCONFIG_ENABLE_TRIGGER, SQLITE_DBCONFIG_ENABLE_FKEY, SQLITE_DBCONFIG_DEFENSIVE}, false};
-  std::vector<ReusedRowids*> trackers_;  // the restored rows are not new ones, whose rowids open cursors must skip
-};
-
 // The sequences stay as they are, because no rowid may be issued twice.
 void Connection::undo(int64_t writesBefore, const std::function<void()>& restore) {
   parkReaders();
   {
-    const RestoringRows restoring(*this);
+    // A write then changes only the rows that it names. The last setting protects the tables of an R-tree from all
+    // statements but its own.
+    const Settings settings(
+        *this, {SQLITE_DBCONFIG_ENABLE_TRIGGER, SQLITE_DBCONFIG_ENABLE_FKEY, SQLITE_DBCONFIG_DEFENSIVE}, false);
     Change change(*this, Change::Purpose::EditOperation);
     restore();
     change.commit();

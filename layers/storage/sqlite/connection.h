@@ -28,7 +28,6 @@
 namespace vorn::storage {
 
 class Connection;
-class ReusedRowids;
 
 // A prepared statement. It returns to its connection's cache when destroyed, so it must not outlive the
 // connection.
@@ -375,11 +374,8 @@ class Connection {
  private:
   friend class Statement;
   friend class Reader;
-  friend class ReusedRowids;
   friend class WaitingBoxes;
   enum class State : uint8_t { Idle, Waiting, User, RolledBack };
-
-  class RestoringRows;
 
   Connection() = default;
   Statement prepareNew(std::string_view sql);
@@ -498,7 +494,6 @@ class Connection {
   uint32_t generation_ = 0;
   std::vector<Reader*> readers_;
   bool isParking_ = false;
-  std::vector<ReusedRowids*> reusedNumbers_;
 };
 
 inline Statement::Statement(Connection& connection, sqlite3_stmt* statement) noexcept
