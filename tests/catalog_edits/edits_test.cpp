@@ -223,12 +223,12 @@ TEST_F(CatalogEdits, AnUpdateKeepsWhatOthersHaveChanged) {
 
 // Two clients keep an object of the same item and set its values in turn. Some of their updates are taken back, and the
 // workspace is closed meanwhile.
-TEST_F(CatalogEdits, AnUpdateWritesWhatIsNotStoredYet) {
+TEST_F(CatalogEdits, AnUpdateWritesWhatWasSetSinceTheItemWasRead) {
   using Values = std::array<int32_t, 3>;
   struct Client {
     Ref<ICatalogItem> item;
     Values values{};
-    std::array<bool, 3> isSet{}, isInGroup{};  // since its last update; by an update of the open group
+    std::array<bool, 3> isSet{};  // each update writes these values
   };
   const auto set = [](ICatalogItem& item, size_t column, int32_t value) {
     if (column == 0) return query<ICatalogItemImpl>(&item)->put_DatasetSubtype1(value);
@@ -263,6 +263,7 @@ TEST_F(CatalogEdits, AnUpdateWritesWhatIsNotStoredYet) {
   for (Client& client : clients) client.item = item(uuid);
   for (size_t column = 0; column < 3; ++column) check(set(*clients[0].item, column, 0));
   check(edit_->UpdateItem(clients[0].item.get()));
+  clients[0].item = item(uuid);
 
   std::minstd_rand random;
   Values stored{}, before{};
@@ -279,13 +280,9 @@ TEST_F(CatalogEdits, AnUpdateWritesWhatIsNotStoredYet) {
     } else if (action < 6) {
       ASSERT_EQ(edit_->UpdateItem(client.item.get()), S_OK) << lastError();
       for (size_t column = 0; column < 3; ++column)
-        if (std::exchange(client.isSet[column], false)) {
-          stored[column] = client.values[column];
-          client.isInGroup[column] = group != None;
-        }
+        if (client.isSet[column]) stored[column] = client.values[column];
     } else if (group == None) {
       before = stored;
-      for (Client& each : clients) each.isInGroup = {};
       group = std::array{Transaction, Change, Operation}[random() % 3];
       if (group == Transaction) check(transaction->StartTransaction());
       if (group == Change) check(change->BeginChange());
@@ -301,11 +298,7 @@ TEST_F(CatalogEdits, AnUpdateWritesWhatIsNotStoredYet) {
         check(session->StopEditing(VARIANT_TRUE));
       }
       group = None;
-      if (!isKept) {
-        stored = before;
-        for (Client& each : clients)
-          for (size_t column = 0; column < 3; ++column) each.isSet[column] |= each.isInGroup[column];
-      }
+      if (!isKept) stored = before;
     }
     ASSERT_EQ(valuesOf(*item(uuid)), stored);
   }

@@ -337,9 +337,6 @@ HRESULT CatalogEdits::UpdateItem(ICatalogItem* item) noexcept {
     const std::u16string isItem = equals(c_fnCatalogItemsUUID, uuid);
     const auto stored = catalog().items.first(change.workspace(), isItem);
     if (!stored) return change.commit();
-    const auto columns = query<ICatalogItemColumns>(item);
-    const auto history = query<ITableWriteHistory>(catalog().items.open(change.workspace()));
-    if (columns && history) check(columns->RenewTakenBackChanges(history.get()));
     const BString former = ask(*stored, &ICatalogItem::get_Path);
     completePhysicalName(*item, *stored);
     catalog().items.update(change.workspace(), uuid, *item);
@@ -350,10 +347,7 @@ HRESULT CatalogEdits::UpdateItem(ICatalogItem* item) noexcept {
       if (definition && changedColumnsOf(*item) & DefinitionColumn) check(item->putref_DataElement(definition.get()));
     }
     const BString name = ask(*item, &ICatalogItem::get_Name);
-    const int64_t write = history ? ask(*history, &ITableWriteHistory::get_LastWrite) : 0;
     change.commit();
-    // If this fails, the next update writes the same values once more.
-    if (columns && history) static_cast<void>(columns->MarkStored(write));
     catalog().tableNames.forget(uuid);
     catalog().tableNames.forget(name.view());
     catalog().cache.ReplaceItem(uuid);

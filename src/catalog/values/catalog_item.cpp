@@ -30,7 +30,6 @@ HRESULT CatalogItem::Clone(ICatalogItem** copy) noexcept {
   return produce(copy, [&] {
     const auto item = make<CatalogItem, CatalogItem>(values_);
     item->changed_ = changed_;
-    item->updates_ = updates_;
     item->documentation_ = cloneOf(documentation_);
     return item;
   });
@@ -67,34 +66,12 @@ HRESULT CatalogItem::get_CasedPhysicalName(BSTR* name) noexcept {
   });
 }
 
-// --- Changes ---------------------------------------------------------------------------------------
-
-void CatalogItem::forgetChanges() noexcept {
+// The row with this UUID has the item's values.
+HRESULT CatalogItem::put_UUID(const Guid& uuid) noexcept {
   changed_ = 0;
   if (Variant stored; documentation_ && succeeded(get_DocumentationValue(&stored)))
     values_.documentation = std::move(stored);
-}
-
-HRESULT CatalogItem::MarkStored(int64_t write) noexcept {
-  return guard([&] {
-    const uint32_t columns = ask(*this, &ICatalogItemColumns::get_ChangedColumns);
-    if (!columns) return;
-    for (Update& earlier : updates_) earlier.columns &= ~columns;
-    std::erase_if(updates_, [](const Update& earlier) { return !earlier.columns; });
-    updates_.push_back({columns, write});
-    forgetChanges();
-  });
-}
-
-HRESULT CatalogItem::RenewTakenBackChanges(ITableWriteHistory* history) noexcept {
-  return guard([&] {
-    std::erase_if(updates_, [&](const Update& update) {
-      VARIANT_BOOL wasTakenBack = VARIANT_FALSE;
-      check(history->WasTakenBack(update.write, &wasTakenBack));
-      if (wasTakenBack) changed_ |= update.columns;
-      return wasTakenBack != VARIANT_FALSE;
-    });
-  });
+  return store(values_.uuid, uuid);
 }
 
 // --- The definition --------------------------------------------------------------------------------

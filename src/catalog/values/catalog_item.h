@@ -17,11 +17,7 @@ class CatalogItem final
   explicit CatalogItem(catalog::ItemValues values = {}) noexcept : values_(std::move(values)) {}
 
   HRESULT get_UUID(Guid* uuid) noexcept override { return answer(uuid, values_.uuid); }
-  HRESULT put_UUID(const Guid& uuid) noexcept override {
-    forgetChanges();  // the row with this UUID has the item's values
-    updates_.clear();
-    return store(values_.uuid, uuid);
-  }
+  HRESULT put_UUID(const Guid& uuid) noexcept override;
   HRESULT get_ObjectID(int32_t* id) noexcept override { return answer(id, values_.objectId); }
   HRESULT put_ObjectID(int32_t id) noexcept override { return store(values_.objectId, id); }
   HRESULT get_Type(Guid* type) noexcept override { return answer(type, values_.type); }
@@ -76,19 +72,12 @@ class CatalogItem final
     const bool isEdited = !(changed_ & catalog::DocumentationColumn) && isDocumentationEdited();
     return answer(columns, changed_ | (isEdited ? catalog::DocumentationColumn : 0u));
   }
-  HRESULT MarkStored(int64_t write) noexcept override;
-  HRESULT RenewTakenBackChanges(ITableWriteHistory* history) noexcept override;
   HRESULT ReadLateColumns() noexcept override;
   HRESULT StandForCopy(ICatalogItem* copy, IName* workspace, std::u16string_view catalogName) noexcept override;
   HRESULT Clone(ICatalogItem** copy) noexcept override;
   HRESULT Deserialize(IXMLSerializeData* data) noexcept override;
 
  private:
-  struct Update {
-    uint32_t columns;
-    int64_t write;  // its number in the table's history
-  };
-
   template <class T>
   HRESULT set(T& member, const T& value, catalog::ItemColumns column) {
     member = value;
@@ -104,7 +93,6 @@ class CatalogItem final
     values_.known |= columns;
     changed_ |= columns;
   }
-  void forgetChanges() noexcept;
 
   // These throw on a failure.
   IUnknown& readElement();            // from the definition, unless it was read before
@@ -116,7 +104,6 @@ class CatalogItem final
 
   catalog::ItemValues values_;
   uint32_t changed_ = 0;             // see ICatalogItemColumns
-  std::vector<Update> updates_;      // those that last wrote a column from this object
   Ref<IUnknown> element_;            // the definition; null until it is needed
   Ref<IPropertySet> documentation_;  // null until it is needed
   VARIANT_BOOL isLink_ = VARIANT_FALSE;

@@ -4,7 +4,6 @@
 #include <string_view>
 
 #include <vorn/names.h>
-#include <vorn/write_counts.h>
 
 namespace vorn {
 struct ICatalogItem;
@@ -33,13 +32,9 @@ struct ICatalogItemColumns : IUnknown {
   static constexpr Guid iid{"9B0D7C52-3E61-4F0A-8E4B-6C1A75D3F204"};
   // Those that the item has read, or has new values for. A new row gets all of them.
   virtual HRESULT get_KnownColumns(uint32_t* columns) noexcept = 0;
-  // Those that were set since the item was read or stored. An update writes only these, so that it keeps what others
-  // have changed meanwhile.
+  // Those that were set since the item was read or added. An update writes only these, so that it keeps what others
+  // have changed meanwhile. They stay changed after it, because it may be rolled back.
   virtual HRESULT get_ChangedColumns(uint32_t* columns) noexcept = 0;
-  // Call this after an update has written the changed columns. `write` is its number in the table's history.
-  virtual HRESULT MarkStored(int64_t write) noexcept = 0;
-  // Call this before the next update. Columns whose last update was taken back, as by a rollback, are changed again.
-  virtual HRESULT RenewTakenBackChanges(ITableWriteHistory* history) noexcept = 0;
 
   // The documentation and the item information are read at their first use. This reads them for a copy that will be
   // added. If a client has added the original before, these are the values that it was added with.
