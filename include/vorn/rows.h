@@ -45,7 +45,7 @@ struct IRowBuffer : IUnknown {
   // error::FieldNotNullable, error::FieldNotEditable (as for the ObjectID), or error::IndexOutOfRange if the index
   // is bad or the field was not fetched. It checks neither the field's domain nor the length of a string. For the
   // shape field it acts as IFeature::putref_Shape. VT_EMPTY, which get_Value returns for a missing value, is stored as
-  // null. The row shares a blob or a timestamp with the caller until IRow::Store, and then keeps a copy.
+  // null. The row shares a blob or a timestamp with the caller.
   //
   // Strings have one form, whatever the user's language is, so that a value means the same everywhere:
   //   numbers   -1234.5 or 1e-3; INF and -INF are infinite. A string without a point may have the user's decimal
@@ -80,9 +80,9 @@ struct IRow : IRowBuffer {
   // any query, so they accept nulls and strings of any length. A row with such a value cannot be copied into a table
   // whose fields do not allow it.
   //
-  // After an undo or a rollback, the row first reads its stored values again, except for those that were set since the
-  // last Store. If none were set, Store repeats the changes of this row object that were taken back. A row whose insert
-  // was taken back fails with error::RowNotFound.
+  // If a rollback or an undo has taken back what a row object had stored, its next Store fails with error::RowNotFound:
+  // read the row again. After a rollback, it also fails if others have replaced these values. Otherwise only the new
+  // changes are written, to the row as it is now.
   virtual HRESULT Store() noexcept = 0;
   // Deletes the row from its table at once, without Store. error::RowNotFound if it no longer exists.
   // Relationship classes follow: parts of a composite object are deleted too, and other related rows lose their key.
@@ -147,9 +147,9 @@ struct IFeatureBuffer : IRowBuffer {
 // `changed` is 1 after the value was set. A table that writes a row can go by it, by IRowStatusImpl or by
 // IRowChanges::get_ValueChanged, and ends its write with ResetFieldChangeStates. IRow::Store resets the latter itself.
 //
-// `checksum` tells moves and splits whether others have stored another shape since the row was read. The table sets it
-// in the shape's slot when it reads or writes the shape. It depends on the stored bytes alone. 0 if it is not known:
-// such an edit then replaces the others' shape if the row has an unsaved one.
+// `checksum` says which stored shape the row has read or written, because the table may have rounded its coordinates.
+// The table sets it in the shape's slot when it reads or writes the shape. It depends on the stored bytes alone. 0 if
+// it is not known: row objects then compare the shapes themselves.
 struct RowValueSlot {
   VARIANT value;
   uint32_t checksum;

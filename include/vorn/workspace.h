@@ -237,8 +237,8 @@ struct ITransactions : IUnknown {
   // If the commit fails, the transaction is rolled back. E_UNEXPECTED if no transaction is open, or during an edit
   // session.
   virtual HRESULT CommitTransaction() noexcept = 0;
-  // Rolls back rows and schema changes. Row objects keep their values, so read them again. E_UNEXPECTED if no
-  // transaction is open, or during an edit session.
+  // Rolls back rows and schema changes. Row objects keep their values: read them again, and release those of new rows.
+  // E_UNEXPECTED if no transaction is open, or during an edit session.
   virtual HRESULT AbortTransaction() noexcept = 0;
 };
 

@@ -382,24 +382,25 @@ TEST_F(BackEndTest, AnObjectIdMustBeAnInteger) {
   EXPECT_THAT(lastError(), HasSubstr("no integer"));
 }
 
-TEST_F(BackEndTest, AStoreRepeatsWhatATableWithoutAHistoryMayHaveTakenBack) {
-  const Without<ITableWriteHistory> limited(trees_);
+TEST_F(BackEndTest, AStoreNoticesWhatAWorkspaceWithoutACountOfRollbacksHasTakenBack) {
+  const Without<IWorkspaceAtomicChanges> limited(workspace_);
   const auto session = query<IWorkspaceEdit>(workspace_);
-  const auto row = getRow(trees_, 1), other = getRow(trees_, 2);
+  const auto row = getRow(trees_, 1);
+  const auto store = [&](int32_t height) {
+    setValue(row, kHeight, height);
+    return row->Store();
+  };
   check(session->StartEditing());
-  check(session->StartEditOperation());
-  for (const auto& each : {row, other}) {
-    setValue(each, kHeight, 50);
-    check(each->Store());
+  for (const int32_t height : {50, 60}) {
+    check(session->StartEditOperation());
+    EXPECT_EQ(store(height), S_OK) << lastError();
+    check(session->StopEditOperation());
   }
-  check(session->StopEditOperation());
   check(session->UndoEditOperation());
-  EXPECT_EQ(row->Store(), S_OK) << lastError();
-  setValue(other, kSpecies, u"elm");
-  EXPECT_EQ(other->Store(), S_OK) << lastError();
+  EXPECT_EQ(row->Store(), error::RowNotFound);
+  EXPECT_EQ(store(70), error::RowNotFound);
   check(session->StopEditing(VARIANT_TRUE));
   EXPECT_EQ(heightsOf(trees_), (Heights{{1, 50}, {2, 2}}));
-  EXPECT_EQ(valueOf(other, kHeight).lVal, 2);
 }
 
 // --- Cursors -------------------------------------------------------------------------------------

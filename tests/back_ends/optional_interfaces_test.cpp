@@ -251,9 +251,19 @@ const Claim kClaims[] = {
        lastError();
        return opened == error::TableNotFound;
      }},
-    {"IWorkspaceAtomicChanges", "An edit of several rows that fails midway keeps a part of its changes.",
+    {"IWorkspaceAtomicChanges",
+     "An edit of several rows that fails midway keeps a part of its changes. `IRow::Store` reads each row again that "
+     "the row object has stored before, and fails if others have replaced its values since.",
      ofWorkspace<IWorkspaceAtomicChanges>(),
      [](Site& site) {
+       const auto held = getRow(site.trees, 1);
+       for (const auto& each : {held, getRow(site.trees, 1)}) {
+         setValue(each, 3, each == held ? 2 : 3);
+         check(each->Store());
+       }
+       const bool isStored = held->Store() == S_OK;
+       lastError();
+
        const Without<ITableWrite> refusing(site.stones);
        const auto rows = create<ISet>(CLSID_Set);
        const auto tree = getRow(site.trees, 1);
@@ -261,7 +271,8 @@ const Claim kClaims[] = {
        check(rows->Add(getRow(site.stones, 1).get()));
        EXPECT_TRUE(failed(query<IFeatureEdit>(tree)->MoveRowSet(rows.get(), vectorOf(100, 0).get())));
        EXPECT_THAT(lastError(), testing::HasSubstr("ITableWrite"));
-       return xOf(getRow(site.trees, 1)) == 500000;
+       EXPECT_EQ(xOf(getRow(site.trees, 1)) == 500000, isStored);
+       return isStored;
      }},
     {"IWorkspaceApplocks",
      "Two `CLSID_EditSession` can edit one table at once, and lose edits, unless they are in one process and their "

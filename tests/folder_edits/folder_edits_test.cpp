@@ -451,11 +451,7 @@ TEST_F(FolderEditTest, AttachmentsAreEditedWithTheirRows) {
   EXPECT_THAT(namesOf(files.of({1, 2, 3})), ElementsAre("new"));
 }
 
-TEST_F(FolderEditTest, ARedoneStoreIsNotRepeatedAfterARollback) {
-  const auto transactions = query<ITransactions>(workspace);
-  check(transactions->StartTransaction());
-  setHeights(trees, where(u"OBJECTID = 1"), 7);
-  check(transactions->AbortTransaction());
+TEST_F(FolderEditTest, ARedoRestoresWhatARowObjectHasStored) {
   check(edit->StartEditing());
   const auto row = getRow(trees, 1);
   operate(edit, [&] {
@@ -463,11 +459,12 @@ TEST_F(FolderEditTest, ARedoneStoreIsNotRepeatedAfterARollback) {
     check(row->Store());
   });
   check(edit->UndoEditOperation());
+  EXPECT_EQ(row->Store(), error::RowNotFound);
   check(edit->RedoEditOperation());
-  operate(edit, [&] { setHeights(trees, where(u"OBJECTID = 1"), 20); });
-  operate(edit, [&] { check(row->Store()); });  // has no changes of its own
-  EXPECT_EQ(count(trees, where(u"Height = 20")), 1);
+  EXPECT_EQ(row->Store(), S_OK) << lastError();
+  EXPECT_EQ(count(trees, where(u"Height = 10")), 1);
   check(edit->StopEditing(VARIANT_FALSE));
+  EXPECT_EQ(row->Store(), error::RowNotFound);
 }
 
 TEST_F(FolderEditTest, ARedoDoesNotRestoreWhatATransactionInTheOperationTookBack) {
@@ -484,22 +481,12 @@ TEST_F(FolderEditTest, ARedoDoesNotRestoreWhatATransactionInTheOperationTookBack
     check(trees->Select(nullptr, vornSelectionTypeIDs, vornSelectionOptionAll, nullptr, selection.out()));
     check(transactions->AbortTransaction());
   });
-  const auto next = getRow(trees, 1);
-  operate(edit, [] {});  // has the same first write as the next operation
-  operate(edit, [&] {
-    setValue(next, kHeight, 20);
-    check(next->Store());
-  });
-  for (int i = 0; i < 3; ++i) check(edit->UndoEditOperation());
-  for (int i = 0; i < 2; ++i) check(edit->RedoEditOperation());
+  check(edit->UndoEditOperation());
+  check(edit->RedoEditOperation());
   EXPECT_EQ(ask(*selection, &ISelectionSet::get_Count), count(trees));
-  // Each repeats the change that was taken back.
-  operate(edit, [&] {
-    check(row->Store());
-    check(next->Store());
-  });
-  EXPECT_EQ(count(trees, where(u"OBJECTID = 1 AND Height = 20")), 1);
-  EXPECT_EQ(count(trees, where(u"OBJECTID = 2 AND Height = 10")), 1);
+  EXPECT_EQ(row->Store(), error::RowNotFound);
+  EXPECT_EQ(count(trees, where(u"OBJECTID = 1 AND Height = 7")), 1);
+  EXPECT_EQ(count(trees, where(u"Height = 10")), 0);
   check(edit->StopEditing(VARIANT_FALSE));
 }
 

@@ -120,7 +120,8 @@ TEST_P(HeldIdentityTest, RelationshipsAreChangedByTheStoredKeys) {
       relate(u"Keeps", owners, pets, {.originKey = u"Friend"}),
       relate(u"Feeds", owners, pets, {.originKey = u"Friend", .destinationKey = u"Friend"})};
   for (const auto& each : {owners, pets}) insert(each, {{}, {}, {}, {}, 1});
-  const auto owner = objectAt(owners, 1), pet = objectAt(pets, 1);
+  const auto owner = objectAt(owners, 1);
+  auto pet = objectAt(pets, 1);
   const auto relateAndSeparate = [&] {
     for (const auto& relation : relations) {
       EXPECT_EQ(relation->CreateRelationship(owner.get(), pet.get(), nullptr), S_OK) << lastError();
@@ -142,6 +143,9 @@ TEST_P(HeldIdentityTest, RelationshipsAreChangedByTheStoredKeys) {
   check(edit->StopEditOperation());
   check(edit->UndoEditOperation());
   check(edit->StartEditOperation());
+  EXPECT_EQ(relations[0]->CreateRelationship(owner.get(), pet.get(), nullptr),
+            error::RowNotFound);  // it stores the pet
+  pet = objectAt(pets, 1);
   relateAndSeparate();
   save();
 

@@ -6,6 +6,7 @@
 #include <random>
 #include <set>
 
+#include <vorn/atomic_changes.h>
 #include <vorn/joined_tables.h>
 #include <vorn/query_definitions.h>
 #include <vorn/record_sets.h>
@@ -48,7 +49,10 @@ class HeldObjectsTest : public EditedClassesTest, public testing::WithParamInter
     Ref<IFeature> row;
     Class type;
     int64_t id;
-    std::optional<int32_t> unsaved{}, stored{};  // the code that this row object has to store, and the last that it did
+    std::optional<int32_t> unsaved{};  // the code that this row object has to store
+    // What it has stored since it was read, and how often the workspace had taken data back by then.
+    std::optional<int32_t> code{}, x{}, parent{};
+    uint64_t rollbacks = 0;
   };
 
   struct Note {
@@ -90,10 +94,26 @@ class HeldObjectsTest : public EditedClassesTest, public testing::WithParamInter
     check(feature->putref_Shape(point(item.x, 0).get()));
     ASSERT_EQ(row->Store(), S_OK) << lastError();
     now_.items[type][oidOf(row)] = item;
-    held_.push_back({feature, type, oidOf(row), {}, item.code});
+    held_.push_back({feature, type, oidOf(row), {}, item.code, item.x, item.parent, rollbacks()});
   }
-  Held& anyHeld() { return held_[pick(held_.size())]; }
+  Held& anyHeld() {
+    Held& held = held_[pick(held_.size())];
+    if (exists(held) && ask(*query<IRowSetup>(held.row), &IRowSetup::get_IsDeleted)) {
+      valueOf(held.row, 0);  // the deletion was taken back, so this reads the row again
+      held.code = held.x = held.parent = std::nullopt;
+    }
+    return held;
+  }
   bool exists(const Held& held) const { return now_.items[held.type].contains(held.id); }
+  uint64_t rollbacks() const {
+    return ask(*query<IWorkspaceAtomicChanges>(workspace), &IWorkspaceAtomicChanges::get_Rollbacks);
+  }
+  // Whether the table may have taken back what this row object has stored.
+  bool wasTakenBack(const Held& held) const {
+    const Item& item = now_.items[held.type].at(held.id);
+    return held.rollbacks != rollbacks() &&
+           Item{held.code.value_or(item.code), held.x.value_or(item.x), held.parent.value_or(item.parent)} != item;
+  }
   static bool isMissing(HRESULT result) { return result == error::RowNotFound || result == error::FeatureDeleted; }
 
   void store() {
@@ -113,17 +133,14 @@ class HeldObjectsTest : public EditedClassesTest, public testing::WithParamInter
     const HRESULT result = held.row->Store();
     if (!exists(held)) {
       EXPECT_TRUE(isMissing(result)) << lastError();
-      return;
+    } else if (wasTakenBack(held)) {
+      EXPECT_EQ(result, error::RowNotFound) << lastError();
+      held = {query<IFeature>(getRow(tables_[held.type], held.id)), held.type, held.id};
+    } else {
+      ASSERT_EQ(result, S_OK) << lastError();
+      if (held.unsaved) now_.items[held.type][held.id].code = *(held.code = std::exchange(held.unsaved, {}));
+      held.rollbacks = rollbacks();
     }
-    ASSERT_EQ(result, S_OK) << lastError();
-    int32_t& code = now_.items[held.type][held.id].code;
-    if (held.unsaved) {
-      code = *held.unsaved;
-    } else if (held.stored && read(tables_[held.type]).at(held.id).code == *held.stored) {
-      code = *held.stored;  // repeated, if it was taken back
-    }
-    held.stored = code;
-    held.unsaved.reset();
   }
 
   void move() {
@@ -151,8 +168,7 @@ class HeldObjectsTest : public EditedClassesTest, public testing::WithParamInter
       Item& item = now_.items[each->type][each->id];
       item.x += dx;
       if (each->unsaved) item.code = *each->unsaved;
-      each->unsaved.reset();
-      each->stored.reset();
+      *each = {each->row, each->type, each->id, {}, each->unsaved, item.x, {}, rollbacks()};
       if (each->type != kPole) continue;
       for (auto& [id, lamp] : now_.items[kLamp])
         if (lamp.parent == each->id && !ids.contains({kLamp, id})) lamp.x += dx;
@@ -187,7 +203,6 @@ class HeldObjectsTest : public EditedClassesTest, public testing::WithParamInter
       EXPECT_LT(result, 0) << "a link to a missing row";
       return;
     }
-    if (result == error::FeatureDeleted) return;  // until the row is used again
     ASSERT_EQ(result, S_OK) << lastError();
     now_.links.emplace(pole.id, lamp.id);
   }

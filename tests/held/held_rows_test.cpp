@@ -140,63 +140,96 @@ TEST_P(HeldRowsTest, AShapeThatTheTableHasSnappedCanBeReplacedAndMoved) {
   EXPECT_EQ(pointsOf(shapeOf(getRow(poles, 1))), (Points{{15, 0}}));
 }
 
-TEST_P(HeldRowsTest, AStoreRepeatsTheValuesThatWereTakenBackButNoEdits) {
+TEST_P(HeldRowsTest, AStoreFailsIfWhatTheRowObjectHasStoredWasTakenBack) {
   const auto poles = features(u"Poles", vornGeometryPoint);
-  const auto pole = place(poles, point(0, 0)), moved = place(poles, point(0, 1)), other = place(poles, point(0, 2));
+  const auto writeSet = [&](const Ref<IRow>& row) {
+    return query<ITableWrite>(poles)->WriteSet(setOf(Rows{row}).get());
+  };
+  const std::pair<const char*, std::function<void(const Ref<IFeature>&)>> writes[] = {
+      {"value",
+       [](const auto& pole) {
+         setValue(pole, kCode, u"new");
+         check(pole->Store());
+       }},
+      {"new shape",
+       [](const auto& pole) {
+         check(pole->putref_Shape(point(7, 0).get()));
+         check(pole->Store());
+       }},
+      {"no shape",
+       [](const auto& pole) {
+         check(pole->putref_Shape(nullptr));
+         check(pole->Store());
+       }},
+      {"shape that was changed in place",
+       [](const auto& pole) {
+         check(query<IPoint>(shapeOf(pole))->PutCoords(7, 0));
+         check(pole->Store());
+       }},
+      {"move", [](const auto& pole) { move(pole, 10); }},
+      {"set of rows",
+       [&](const auto& pole) {
+         setValue(pole, kCode, u"new");
+         check(writeSet(pole));
+       }},
+  };
+  std::vector<Ref<IFeature>> rows;
+  for (size_t i = 0; i < std::size(writes); ++i) rows.push_back(place(poles, point(1, 2)));
   startEditing();
   takeBack([&] {
-    setValue(pole, kCode, u"new");
-    check(pole->Store());
-    move(moved, 10);
-    setValue(other, kCode, u"new");
-    check(other->Store());
+    for (size_t i = 0; i < rows.size(); ++i) writes[i].second(rows[i]);
   });
   operate([&] {
-    for (const auto& row : {pole, moved}) EXPECT_EQ(row->Store(), S_OK) << lastError();
-    setValue(other, kRef, u"r");  // a newer change, so the row is otherwise as it is stored
-    EXPECT_EQ(other->Store(), S_OK) << lastError();
+    for (size_t i = 0; i < rows.size(); ++i) {
+      SCOPED_TRACE(writes[i].first);
+      EXPECT_EQ(rows[i]->Store(), error::RowNotFound);
+      EXPECT_EQ(writeSet(rows[i]), error::RowNotFound);
+      setValue(rows[i], kRef, u"r");
+      EXPECT_EQ(rows[i]->Store(), error::RowNotFound) << "until the row is read again";
+      const auto again = query<IFeature>(getRow(poles, oidOf(rows[i])));
+      EXPECT_EQ(valueOf(again, kCode).vt, VT_NULL);
+      EXPECT_EQ(pointsOf(shapeOf(again)), (Points{{1, 2}}));
+      setValue(again, kRef, u"s");
+      EXPECT_EQ(again->Store(), S_OK) << lastError();
+    }
   });
   save();
-  EXPECT_TRUE(equalValues(valueOf(getRow(poles, 1), kCode), Variant(u"new")));
-  EXPECT_EQ(pointsOf(shapeOf(getRow(poles, 2))), (Points{{0, 1}}));
-  EXPECT_EQ(pointsOf(shapeOf(moved)), (Points{{0, 1}}));
-  EXPECT_EQ(valueOf(getRow(poles, 3), kCode).vt, VT_NULL);
-  EXPECT_TRUE(equalValues(valueOf(getRow(poles, 3), kRef), Variant(u"r")));
+  for (const auto& row : rowsOf(poles)) {
+    EXPECT_TRUE(equalValues(valueOf(row, kRef), Variant(u"s")));
+  }
 }
 
-// The loader reuses one object for all rows.
-TEST_P(HeldRowsTest, AStoreRepeatsTheBlobOrTimestampThatWasStored) {
-  constexpr int32_t kData = kFriend + 1;
-  const auto stream = create<IByteBufferStream>(CLSID_MemoryStream);
+// The stored values are compared with those of the row object, which must not find differences that there are not.
+TEST_P(HeldRowsTest, RowsThatAnUndoHasNotTouchedCanBeStored) {
+  constexpr int32_t kFirst = kFriend + 1;
+  const auto bytes = create<IByteBufferStream>(CLSID_MemoryStream);
+  check(bytes->ImportFromMemory("bytes", 5));
   const auto time = create<ITimestampOffset>(CLSID_TimestampOffset);
-  const struct {
-    const char16_t* name;
-    vornFieldType type;
-    Ref<IUnknown> object;
-    std::function<HRESULT(int)> fill;
-  } cases[] = {{u"Photos", vornFieldTypeBlob, stream, [&](int i) { return stream->ImportFromMemory(&i, sizeof i); }},
-               {u"Visits", vornFieldTypeTimestampOffset, time, [&](int i) { return time->put_DateValue(45000 + i); }}};
-  for (const auto& each : cases) {
-    const auto created = table(each.name, newField(u"Data", each.type));
-    Rows rows;
-    std::vector<Variant> expected;
-    for (int i = 0; i < 3; ++i) rows.push_back(getRow(created, add(created)));
-    startEditing();
-    takeBack([&] {
-      for (const Ref<IRow>& row : rows) {
-        check(each.fill(static_cast<int>(expected.size())));
-        expected.push_back(ownCopy(Variant(each.object)));
-        setValue(row, kData, Variant(each.object));
-        ASSERT_EQ(row->Store(), S_OK) << lastError();
-      }
-    });
-    operate([&] {
-      for (const Ref<IRow>& row : rows) EXPECT_EQ(row->Store(), S_OK) << lastError();
-    });
-    save();
-    for (size_t i = 0; i < rows.size(); ++i)
-      EXPECT_TRUE(equalValues(valueOf(getRow(created, oidOf(rows[i])), kData), expected[i])) << toUtf8(each.name) << i;
-  }
+  check(time->put_DateValue(45000.3));
+  const std::pair<vornFieldType, Variant> values[] = {
+      {vornFieldTypeSingle, Variant(.1)},       {vornFieldTypeDate, Variant(u"2024-05-31 13:05:07.25")},
+      {vornFieldTypeBlob, Variant(bytes)},      {vornFieldTypeTimestampOffset, Variant(time)},
+      {vornFieldTypeDouble, Variant::null()},   {vornFieldTypeGUID, Variant(u"{D2A94E71-58C3-4B0F-8E16-7F3B92C05DA4}")},
+      {vornFieldTypeBigInteger, Variant(1e15)},
+  };
+  const auto lots = features(u"Lots", vornGeometryPolygon, kWebMercator);
+  for (size_t i = 0; i < std::size(values); ++i)
+    check(lots->AddField(newField((u"F" + toUtf16(std::to_string(i))).c_str(), values[i].first).get()));
+  const auto lot = place(lots, polygon(square(0, 0, 10))), other = place(lots, polygon(square(20, 0, 10)));
+  startEditing();
+  operate([&] {
+    check(query<ITransform2D>(shapeOf(lot))->Move(vectorOf(1. / 3, 0).get()));  // not on the table's grid
+    for (size_t i = 0; i < std::size(values); ++i)
+      setValue(lot, kFirst + 1 + static_cast<int32_t>(i), values[i].second);
+    ASSERT_EQ(lot->Store(), S_OK) << lastError();
+  });
+  takeBack([&] { check(other->Delete()); });
+  operate([&] {
+    setValue(lot, kCode, u"mine");
+    EXPECT_EQ(lot->Store(), S_OK) << lastError();
+  });
+  save();
+  EXPECT_TRUE(equalValues(valueOf(getRow(lots, 1), kCode), Variant(u"mine")));
 }
 
 TEST_P(HeldRowsTest, ARowWhoseDeletionWasTakenBackCanBeWrittenInEveryWay) {
@@ -222,66 +255,26 @@ TEST_P(HeldRowsTest, ARowWhoseDeletionWasTakenBackCanBeWrittenInEveryWay) {
   EXPECT_EQ(count(poles), 2);
 }
 
-TEST_P(HeldRowsTest, AStoreRepeatsNothingThatOthersHaveReplaced) {
+TEST_P(HeldRowsTest, AStoreNeverReplacesNewerValuesOfOthersByOldOnes) {
   const auto poles = features(u"Poles", vornGeometryPoint);
   const auto pole = place(poles, point(0, 0)), same = query<IFeature>(getRow(poles, 1)),
              other = place(poles, point(0, 1));
   const auto write = [](const Ref<IFeature>& row, const char16_t* code) {
     setValue(row, kCode, code);
-    check(row->Store());
+    EXPECT_EQ(row->Store(), S_OK) << lastError();
   };
   startEditing();
-  for (const char16_t* newer : {u"newer", u"before"}) {
-    operate([&] {
-      write(pole, u"before");
-      write(pole, u"old");
-      write(same, newer);
-    });
-    takeBack([&] { write(other, u"x"); });
-    operate([&] { EXPECT_EQ(pole->Store(), S_OK) << lastError(); });
-    EXPECT_TRUE(equalValues(valueOf(getRow(poles, 1), kCode), Variant(newer)));
-  }
-  save();
-}
-
-TEST_P(HeldRowsTest, AStoreRepeatsNoValuesThatOthersHaveStored) {
-  const auto poles = features(u"Poles", vornGeometryPoint);
-  const auto pole = place(poles, point(0, 0)), same = query<IFeature>(getRow(poles, 1));
-  const auto write = [](const Ref<IFeature>& row, int32_t field, const char16_t* value) {
-    setValue(row, field, value);
-    check(row->Store());
-  };
-  const auto elsewhere = query<ITransactions>(newWorkspace(folder.file("elsewhere.db")));
-  startEditing();
-  takeBack([&] {
-    write(pole, kCode, u"mine");
-    write(same, kCode, u"other");
-    check(elsewhere->StartTransaction());
-    check(elsewhere->AbortTransaction());  // any rollback lets row objects read their values again
-    write(pole, kRef, u"r");
+  operate([&] {
+    write(pole, u"old");
+    write(same, u"newer");
+    setValue(pole, kRef, u"r");
+    EXPECT_EQ(pole->Store(), S_OK) << lastError();
   });
-  operate([&] { EXPECT_EQ(pole->Store(), S_OK) << lastError(); });
+  takeBack([&] { write(other, u"x"); });
+  operate([&] { EXPECT_EQ(pole->Store(), error::RowNotFound); });
   save();
-  EXPECT_EQ(valueOf(getRow(poles, 1), kCode).vt, VT_NULL);
+  EXPECT_TRUE(equalValues(valueOf(getRow(poles, 1), kCode), Variant(u"newer")));
   EXPECT_TRUE(equalValues(valueOf(getRow(poles, 1), kRef), Variant(u"r")));
-}
-
-TEST_P(HeldRowsTest, AStoreRepeatsTheChangesOfSeveralUndoneOperations) {
-  if (GetParam().way != Way::Undo) GTEST_SKIP();
-  const auto poles = features(u"Poles", vornGeometryPoint);
-  const auto pole = place(poles, point(0, 0));
-  startEditing();
-  for (const int32_t field : {kCode, kRef})
-    operate([&] {
-      setValue(pole, field, u"new");
-      check(pole->Store());
-    });
-  for (int i = 0; i < 2; ++i) check(session->UndoEditOperation());
-  operate([&] { EXPECT_EQ(pole->Store(), S_OK) << lastError(); });
-  save();
-  for (const int32_t field : {kCode, kRef}) {
-    EXPECT_TRUE(equalValues(valueOf(getRow(poles, 1), field), Variant(u"new"))) << field;
-  }
 }
 
 TEST_P(HeldRowsTest, ASelectionKeepsTheRowsOfATableThatWasRenamed) {
@@ -298,22 +291,6 @@ TEST_P(HeldRowsTest, ASelectionKeepsTheRowsOfATableThatWasRenamed) {
   });
   EXPECT_EQ(ask(*selection, &ISelectionSet::get_Count), 3);
   save();
-}
-
-TEST_P(HeldRowsTest, PartsFollowFromTheStoredPlace) {
-  const auto poles = features(u"Poles", vornGeometryPoint), lamps = features(u"Lamps", vornGeometryPoint);
-  relate(u"Carries", poles, lamps, {.isComposite = true, .notification = vornRelNotificationForward});
-  const auto pole = place(poles, point(0, 0));
-  place(lamps, point(0, 5), 1);
-  const auto put = [&](double x) {
-    check(pole->putref_Shape(point(x, 0).get()));
-    EXPECT_EQ(pole->Store(), S_OK) << lastError();
-  };
-  startEditing();
-  takeBack([&] { put(10); });
-  operate([&] { put(20); });
-  save();
-  EXPECT_EQ(pointsOf(shapeOf(getRow(lamps, 1))), (Points{{20, 5}}));
 }
 
 TEST_P(HeldRowsTest, AFailedEditOfASetLeavesItsRowsAndTheSetUnchanged) {

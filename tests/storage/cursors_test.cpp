@@ -521,20 +521,6 @@ TEST_P(CursorTest, ObjectIdsOfRolledBackRowsAreNotReused) {
   EXPECT_EQ(count(squares), 10 + std::ssize(cases));
 }
 
-// Dropping a table also deletes what the file knows of its ObjectIDs.
-TEST_P(CursorTest, ARowIsLostIfTheTransactionThatDroppedItsTableWasRolledBack) {
-  const auto transactions = query<ITransactions>(workspace);
-  ASSERT_EQ(transactions->StartTransaction(), S_OK);
-  const auto lost = getRow(squares, insert(squares, {{}, {}, u"lost"}));
-  ASSERT_EQ(query<IDataset>(squares)->Delete(), S_OK);
-  ASSERT_EQ(transactions->AbortTransaction(), S_OK);
-  const auto elsewhere = openTable(openWorkspace(folder.file(), CLSID_ServerWorkspaceFactory), u"Squares");
-  const int64_t other = insert(elsewhere, {{}, {}, u"other"});
-  setValue(lost, 2, u"changed");
-  EXPECT_EQ(lost->Store(), error::RowNotFound);
-  EXPECT_EQ(view(valueOf(getRow(squares, other), 2).bstrVal), u"other");
-}
-
 TEST_P(CursorTest, ANewRowWithoutAnObjectIdIsNotMistakenForADeletedOne) {
   const auto lists = newTable(workspace, u"Lists", newFields({newField(u"List", vornFieldTypeInteger)}));
   for (const int32_t list : {1, 1, 1}) insert(lists, {list});

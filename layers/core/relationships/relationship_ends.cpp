@@ -12,7 +12,6 @@
 #include "core/relationships/key_search.h"
 #include "core/sql/sql.h"
 #include "core/tables/filters.h"
-#include "core/tables/held_row.h"
 #include "core/tables/wrappers.h"
 #include "core/workspace/database_identity.h"
 
@@ -76,7 +75,6 @@ bool isSameClass(IUnknown* first, IUnknown* second) {
 }
 
 Ref<IUnknown> classOfRow(IUnknown* row) {
-  requireNotTakenBack(row);
   if (const auto object = query<IObject>(row)) return ask(*object, &IObject::get_Class);
   if (const auto plain = query<IRow>(row)) return ask(*plain, &IRow::get_Table);
   return nullptr;

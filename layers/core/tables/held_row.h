@@ -15,9 +15,9 @@ namespace vorn {
 // Implemented by every row of this library.
 struct IHeldRow : IUnknown {
   static constexpr Guid iid{"D2A94E71-58C3-4B0F-8E16-7F3B92C05DA4"};
-  // Fails with error::RowNotFound if a rollback has removed the row, because another row may have its ObjectID now. A
-  // row that was never stored gets a new ObjectID instead.
-  virtual HRESULT RequireNotTakenBack() noexcept = 0;
+  // Fails with error::RowNotFound if a rollback or an undo has taken back what this row object has stored. IRow::Store
+  // begins with it, and so must every other method that only writes the changed values.
+  virtual HRESULT RequireStoredValues() noexcept = 0;
   // For a table that writes the next record into the slots of a recycled row. Forgets everything about the last one
   // except for its values.
   virtual HRESULT StartNextRecord() noexcept = 0;
@@ -33,12 +33,6 @@ struct IReplacedRows : IUnknown {
   // but a change of a row would be lost. So changes fail with error::RowNotFound from now on, and so does GetRow.
   virtual HRESULT RefuseChanges() noexcept = 0;
 };
-
-// Whatever writes or follows a row object that a client has passed calls this before it uses the ObjectID. Throws
-// RowNotFound. Accepts the row objects of hosts.
-inline void requireNotTakenBack(IUnknown* row) {
-  if (const auto held = query<IHeldRow>(row)) check(held->RequireNotTakenBack());
-}
 
 // Whether the row was deleted through this object, and the deletion was not taken back. Accepts the row objects of
 // hosts. Throws on a failure.

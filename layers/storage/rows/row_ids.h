@@ -1,16 +1,15 @@
 // Allocates ObjectIDs for rows that have not been inserted yet.
 //
 // A new row object needs its ObjectID before it is stored, so ids are reserved in the database in blocks.
-// The first block holds one id, and later blocks grow. No id is issued twice, even after a rollback, unless another
-// client was given it before the connection could reserve it again; see Connection::wasTakenBack.
+// The first block holds one id, and later blocks grow. No id is issued twice, even after a rollback; see
+// Connection::restoreSequences.
 #pragma once
 
 #include <algorithm>
 #include <optional>
 #include <string>
-#include <unordered_map>
+#include <unordered_set>
 
-#include "core/workspace/reversals.h"
 #include "storage/schema/schema.h"
 
 namespace vorn::storage {
@@ -21,12 +20,9 @@ class RowIds {
 
   // Returns an id for a new row object. isCreated is true for the id until onStored is called.
   int64_t create(const TableSchema& table);
-  bool isCreated(const TableSchema& table, int64_t id) const noexcept {
-    const auto created = created_.find(id);
-    return created != created_.end() && !connection_.wasTakenBack(table.id, table.name, id, created->second);
-  }
+  bool isCreated(int64_t id) const noexcept { return created_.contains(id); }
   // For a row object whose id does not come from create.
-  void onCreated(int64_t id) { created_.insert_or_assign(id, reversalsOfProcess()); }
+  void onCreated(int64_t id) { created_.insert(id); }
   void onStored(int64_t id) noexcept { created_.erase(id); }
 
   // Returns the next reserved id for a row that is inserted at once, which keeps ids consecutive.
@@ -45,10 +41,9 @@ class RowIds {
   // The ids in (given_, last_] are reserved and unused, unless the connection has rolled back since.
   int64_t given_ = 0;
   int64_t last_ = 0;
-  int64_t blockSize_ = 1;   // of the next reservation
-  uint64_t rollbacks_ = 0;  // the connection's count at the last reservation
-  // The ids of row objects that have not been stored yet, with reversalsOfProcess at their creation.
-  std::unordered_map<int64_t, uint64_t> created_;
+  int64_t blockSize_ = 1;                // of the next reservation
+  uint64_t rollbacks_ = 0;               // the connection's count at the last reservation
+  std::unordered_set<int64_t> created_;  // the ids of row objects that have not been stored yet
 };
 
 // Whether the table itself holds a row with this rowid, whatever an edit session shows.

@@ -16,8 +16,7 @@ const VARIANT& RowValues::value(int field) const noexcept {
 
 bool RowValues::isChanged(int field) const {
   const RowValueSlot* const slot = (*this)[field];
-  // The feature notes which shape is stored when it is asked, so it is asked even if the field is marked.
-  return slot && slot->value.vt != VT_EMPTY && ((field == table_->shape && hasChangedShape(*buffer_)) || slot->changed);
+  return slot && slot->value.vt != VT_EMPTY && (slot->changed || (field == table_->shape && hasChangedShape(*buffer_)));
 }
 
 Ref<IField> RowValues::sourceOf(int field) const { return fieldAt(*fields_, indexInRow_[field]); }

@@ -4,7 +4,6 @@
 #include <sys/stat.h>
 
 #include <algorithm>
-#include <atomic>
 #include <chrono>
 #include <memory>
 #include <utility>
@@ -489,46 +488,27 @@ void Connection::detectRollback(int cause) noexcept {
   }
   ++rollbacks_;
   countReversal();
-  onRolledBackBySqlite();
-}
-
-// The rowids that the transaction has issued are unknown then.
-void Connection::onRolledBackBySqlite() noexcept {
   takenBackWrites_.add(writesBeforeTransaction_, lastWrite());
-  if (auto before = std::exchange(sequencesBefore_, {}))
-    ignoreFailure([&] { addTakenBackRowids({}, *std::move(before)); });
 }
 
-int64_t Connection::nextFirstWrite() noexcept {
-  constexpr int64_t kMostWrites = int64_t{1} << 38;  // more than a connection makes in a day of constant writing
-  static std::atomic<int64_t> next;
-  return next.fetch_add(kMostWrites);
-}
-
-// Rolls back, and records the rowid sequences so that restoreSequences can write them back. If the innermost change
-// cannot be rolled back by itself, the whole transaction is.
+// If the innermost change cannot be rolled back by itself, the whole transaction is.
 void Connection::rollBack(std::optional<int64_t> writesBeforeChange) noexcept {
   ++rollbacks_;
   countReversal();
-  if (sqlite3_get_autocommit(database_)) return onRolledBackBySqlite();
+  takenBackWrites_.add(writesBeforeChange.value_or(writesBeforeTransaction_), lastWrite());
+  if (sqlite3_get_autocommit(database_)) return;  // SQLite has rolled back already
   parkReaders();
-  std::optional<Sequences> issued;
-  ignoreFailure([&] { issued = readSequences(); });
+  ignoreFailure([&] { keepSequences(); });
   const auto succeeds = [this](Statement& statement) {
     const int result = sqlite3_step(statement.get());
     statement.reset();
     wasMemoryShort_ |= result == SQLITE_NOMEM;
     return result == SQLITE_DONE;
   };
-  std::optional<Sequences> before;
-  if (!writesBeforeChange || !succeeds(rollBackChange_) || !succeeds(releaseChange_)) {
-    isRollbackDue_ = !succeeds(rollBackAll_);
-    if (writesBeforeChange && state_ == State::User) state_ = State::RolledBack;
-    writesBeforeChange = writesBeforeTransaction_;
-    before = std::exchange(sequencesBefore_, {});
-  }
-  takenBackWrites_.add(*writesBeforeChange, lastWrite());
-  ignoreFailure([&] { addTakenBackRowids(std::move(issued), before ? *std::move(before) : readSequences()); });
+  if (writesBeforeChange && succeeds(rollBackChange_) && succeeds(releaseChange_)) return;
+  isRollbackDue_ = !succeeds(rollBackAll_);
+  if (writesBeforeChange && state_ == State::User) state_ = State::RolledBack;
+  takenBackWrites_.add(writesBeforeTransaction_, lastWrite());
 }
 
 Connection::Settings::Settings(Connection& connection, std::initializer_list<int> settings, bool on) noexcept
@@ -592,56 +572,12 @@ void Connection::commit() {
   }
 }
 
-Connection::Sequences Connection::readSequences() {
-  Sequences sequences;
-  Statement rows = prepare(
-      "SELECT coalesce(ID, -1), sqlite_sequence.name, seq FROM sqlite_sequence "
-      "LEFT JOIN vorn_ObjectClasses ON vorn_ObjectClasses.Name = sqlite_sequence.name");
-  while (rows.step())
-    sequences.push_back(
-        {.classId = static_cast<int32_t>(rows.integer(0)), .table = rows.text(1), .last = rows.integer(2)});
-  return sequences;
-}
-
-// `issued` has the sequences just before the rollback, if they are known, and `before` those that it has restored.
-void Connection::addTakenBackRowids(std::optional<Sequences> issued, Sequences before) {
-  const auto add = [&](std::vector<TakenBackRowids>& list, const Sequence& sequence, int64_t last) {
-    list.push_back({.sequence = sequence, .before = last, .reversals = reversalsOfProcess(), .rollbacks = rollbacks_});
-  };
-  if (issued) std::ranges::sort(*issued);
-  // Any table may have had new rows, whose rowids will be issued again, if its sequence is not known because it was
-  // dropped before the rollback.
-  for (const Sequence& each : before)
-    if (!issued || !std::ranges::binary_search(*issued, each.classId, {}, &Sequence::classId))
-      add(reusedRowids_, each, each.last);
-  if (!issued) return;
-  std::ranges::sort(before);
-  Sequences changed;
-  std::ranges::set_difference(*issued, before, std::back_inserter(changed));
-  for (const Sequence& each : changed) {
-    const auto old =
-        std::ranges::find_if(before, [&](const Sequence& other) { return other.isOf(each.classId, each.table); });
-    const int64_t last = old == before.end() ? 0 : old->last;
-    if (each.last > last) add(sequencesToRestore_, each, last);
+void Connection::keepSequences() {
+  Statement sequences = prepare("SELECT name, seq FROM sqlite_sequence");
+  while (sequences.step()) {
+    int64_t& last = sequencesToRestore_[std::string(sequences.characters(0))];
+    last = std::max(last, sequences.integer(1));
   }
-}
-
-bool Connection::wasTakenBack(int32_t classId, std::u16string_view table, int64_t rowid,
-                              uint64_t readAt) const noexcept {
-  // Without AUTOINCREMENT, which only tables with a class are sure to have, the sequence does not cover all rows.
-  if (classId < 0) return false;
-  const auto includes = [&](const TakenBackRowids& rowids) {
-    return rowid > rowids.before && readAt < rowids.reversals && rowids.sequence.isOf(classId, table);
-  };
-  return std::ranges::any_of(reusedRowids_, includes) || std::ranges::any_of(sequencesToRestore_, includes);
-}
-
-bool Connection::wasTakenBack(int32_t classId, const SchemaMark& readAt) const noexcept {
-  const auto includes = [&](const TakenBackRowids& rowids) {
-    return classId > rowids.before && readAt.rollbacks < rowids.rollbacks &&
-           rowids.sequence.isOf(-1, u"vorn_ObjectClasses");
-  };
-  return std::ranges::any_of(reusedRowids_, includes) || std::ranges::any_of(sequencesToRestore_, includes);
 }
 
 void Connection::addSequence(std::u16string_view table, int64_t last) {
@@ -654,25 +590,19 @@ void Connection::raiseSequence(std::u16string_view table, int64_t last) {
   run("UPDATE sqlite_sequence SET seq = ?2 WHERE name = ?1 AND seq < ?2", table, last);
 }
 
-// Clients may still hold rows that were rolled back, so their ObjectIDs must not be given to new rows. If the
-// rollback removed the table itself, its sequence is kept for the next table of that name. Between a rollback and this
-// call, other clients may have been given some of the ObjectIDs; see wasTakenBack.
+// Clients may still hold rows and tables that were rolled back, so their ids must not be given to new ones.
 void Connection::restoreSequences() {
-  std::vector<TakenBackRowids> sequences = std::exchange(sequencesToRestore_, {});
-  const size_t reused = reusedRowids_.size();
+  const auto sequences = std::exchange(sequencesToRestore_, {});
   try {
-    Change change(*this);
-    for (TakenBackRowids& each : sequences) {  // before any of them is raised, because a table may have several
-      Statement found = prepare("SELECT Name FROM vorn_ObjectClasses WHERE ID = ?", each.sequence.classId);
-      if (found.step()) each.sequence.table = found.text(0);  // the rollback may have restored an earlier name
-      if (prepare("SELECT seq FROM sqlite_sequence WHERE name = ?", each.sequence.table).number() > each.before)
-        reusedRowids_.push_back(each);
+    std::optional<Change> change;
+    for (const auto& [table, last] : sequences) {
+      if (!prepare("SELECT 1 FROM sqlite_sequence WHERE name = ? AND seq < ?", table, last).number()) continue;
+      if (!change) change.emplace(*this);
+      run("UPDATE sqlite_sequence SET seq = ? WHERE name = ?", last, table);
     }
-    for (const TakenBackRowids& each : sequences) raiseSequence(each.sequence.table, each.sequence.last);
-    change.commit();
+    if (change) change->commit();
   } catch (...) {
-    reusedRowids_.erase(reusedRowids_.begin() + static_cast<ptrdiff_t>(reused), reusedRowids_.end());
-    sequencesToRestore_ = std::move(sequences);
+    sequencesToRestore_ = sequences;
     throw;
   }
 }
@@ -715,12 +645,6 @@ bool Connection::startTransaction() {
   wasMemoryShort_ = false;
   execute("BEGIN IMMEDIATE");
   writesBeforeTransaction_ = lastWrite();
-  try {
-    sequencesBefore_ = readSequences();
-  } catch (...) {
-    rollBack();
-    throw;
-  }
   state_ = State::User;
   return true;
 }
@@ -748,7 +672,6 @@ void Connection::commitTransaction() {
     throw Failure(causeOfRollback(), u"The transaction was rolled back after an earlier failure.");
   }
   commit();
-  sequencesBefore_.reset();
 }
 
 void Connection::abortTransaction() {

@@ -292,9 +292,9 @@ class Connection {
   // From now on, nothing waits for the disk: the file is needed only while this process runs.
   void makeTemporary();
 
-  // The number of the latest change of a row. Each connection of the process has numbers of its own.
-  int64_t lastWrite() const noexcept { return firstWrite_ + sqlite3_total_changes64(database_); }
-  TakenBackWrites& takenBackWrites() noexcept { return takenBackWrites_; }
+  // The number of the latest change of a row.
+  int64_t lastWrite() const noexcept { return sqlite3_total_changes64(database_); }
+  const TakenBackWrites& takenBackWrites() const noexcept { return takenBackWrites_; }
   // Increases with every rollback. A cache of file contents compares it to detect that it is stale.
   uint64_t rollbacks() const noexcept { return rollbacks_; }
   // The number of rows written to a table. All code that writes a client's rows must add to it, as RowWriter does.
@@ -352,16 +352,10 @@ class Connection {
   };
   std::optional<ContentMark> readContentMark();
 
-  // Whether a row has been taken back by a rollback since it was read, given the value of reversalsOfProcess at that
-  // time. Another client's row may have its rowid now. `classId` is -1 for a table without a class.
-  bool wasTakenBack(int32_t classId, std::u16string_view table, int64_t rowid, uint64_t readAt) const noexcept;
-  // The same for a class, given the mark that was read before its schema.
-  bool wasTakenBack(int32_t classId, const SchemaMark& readAt) const noexcept;
   // The number of tables that this connection has renamed, even if a rollback has restored their names.
   uint64_t& renames() noexcept { return renames_; }
 
-  // Starts the rowid sequence of a table after `last`, unless a table of that name whose creation was rolled back has
-  // left one.
+  // Starts the rowid sequence of a table after `last`, unless it has one.
   void addSequence(std::u16string_view table, int64_t last = 0);
   // Withholds the rowids up to `last` from new rows.
   void raiseSequence(std::u16string_view table, int64_t last);
@@ -406,24 +400,7 @@ class Connection {
   void requireFileInPlace();
   void requireWritable(Change::Purpose purpose = Change::Purpose::Write);
   void publishSchema(auto&& rollBack);
-  struct Sequence {
-    int32_t classId = -1;  // -1 for a table without a class
-    std::u16string table;
-    int64_t last = 0;  // the highest rowid issued
-    bool isOf(int32_t id, std::u16string_view name) const noexcept {
-      return classId == id && (id >= 0 || table == name);
-    }
-    friend auto operator<=>(const Sequence&, const Sequence&) = default;
-  };
-  using Sequences = std::vector<Sequence>;
-  // The rowids of a table that a rollback has taken back: those above `before`.
-  struct TakenBackRowids {
-    Sequence sequence;  // as it was just before the rollback, if that is known
-    int64_t before;
-    uint64_t reversals, rollbacks;  // the counts after the rollback
-  };
-  Sequences readSequences();
-  void addTakenBackRowids(std::optional<Sequences> issued, Sequences before);
+  void keepSequences();
   void restoreSequences();
   void tryToRestoreSequences() noexcept;
   void execute(const char* sql);
@@ -432,9 +409,7 @@ class Connection {
   void commit();
   // Rolls back the whole transaction, or the innermost change, given the number of the last write before it.
   void rollBack(std::optional<int64_t> writesBeforeChange = {}) noexcept;
-  static int64_t nextFirstWrite() noexcept;
   void detectRollback(int cause) noexcept;
-  void onRolledBackBySqlite() noexcept;
   void finishRollback();
   void returnToCache(sqlite3_stmt* statement, uint32_t generation) noexcept;
 
@@ -453,8 +428,7 @@ class Connection {
   State state_ = State::Idle;
   uint64_t rollbacks_ = 0;
   int64_t writesBeforeTransaction_ = 0;  // the number of the last one
-  TakenBackWrites& takenBackWrites_ = TakenBackWrites::ofProcess();
-  const int64_t firstWrite_ = nextFirstWrite();
+  TakenBackWrites takenBackWrites_;
   uint64_t clientWrites_ = 0;
   std::unordered_map<std::u16string, uint64_t> rowWrites_;
   SchemaMark schemaWithAllTables_;
@@ -478,11 +452,8 @@ class Connection {
   uint64_t batch_ = 0;  // the number of the latest batch of buffered rows
   std::vector<uint64_t> lostBatches_;
   WaitingBoxes waitingBoxes_{*this};
-  // How the client's open transaction found the sequences. Only it can have issued what is above them.
-  std::optional<Sequences> sequencesBefore_;
-  std::vector<TakenBackRowids> sequencesToRestore_;  // until restoreSequences writes them back
-  // Those that another client may have been given since.
-  std::vector<TakenBackRowids> reusedRowids_;
+  // The highest rowids that were issued before a rollback, by table, until restoreSequences has withheld them.
+  std::map<std::string, int64_t> sequencesToRestore_;
   uint64_t renames_ = 0;
   // The statement cache, with the most recently used last. Searching it from the end is cheaper than hashing the SQL.
   struct IdleStatement {

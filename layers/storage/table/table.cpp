@@ -36,7 +36,6 @@ const Table::Schema& Table::latestSchema() {
 }
 
 Table::Schema Table::readLatest() {
-  if (wasTakenBack()) return nullptr;
   const std::u16string name = currentName(connection(), *schema_);
   if (name.empty()) return nullptr;
   return isCurrent(connection(), *schema_) && updateDomains(*schema_, workspace_->domains()) ? schema_ : load(name);

@@ -53,7 +53,7 @@ class Table final
           When<TableSessionChanges>, When<TableRowCreation>, TableSubtypes, TableSchemaLock, TableFieldIndexes,
           TableGlobalId, TableIdSetFilter, When<TableRowLookups>, When<TableFeatureClassImpl>, TableRowWrite,
           Also<ITableWrite, ITableWrite2>, TableSetWrite, TableStoredClass, TableEvents, TableUndoReport,
-          TableWriteCounter, TableWriteHistory, TableModelInfo, When<TableShapeSettings>, When<TableReferenceEdit>,
+          TableWriteCounter, TableModelInfo, When<TableShapeSettings>, When<TableReferenceEdit>,
           TableRegistration, TableRelationshipClasses, When<TableAsRelationshipClass>,
           When<Also<IRelationshipClass, RelationshipMethods>>, When<Also<IRelationshipClass2, RelationshipMethods>>,
           When<Also<IRelationshipClass3, RelationshipMethods>>, When<RelationshipMethods>, When<RelationshipRowMethods>,
@@ -112,8 +112,6 @@ class Table final
   // The same, but a dropped table keeps the schema that it had.
   const Schema& latestSchema();
 
-  // Whether a rollback has taken back the creation of the table. Its class id may be another table's now.
-  bool wasTakenBack() const noexcept { return connection().wasTakenBack(schema_->id, schemaReadAt_); }
   // Reloads the schema if it has changed. Returns false if the table has been dropped.
   bool update();
   // Like update, but throws TableNotFound.

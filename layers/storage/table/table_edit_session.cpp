@@ -155,7 +155,7 @@ Stored TableEditSession::record(IRow& row) {
   const int64_t id = requireObjectId(row);
   const Ref<IEditSession> session = editSession();
   Connection::Change change(connection(), Connection::Change::Purpose::Provisional);
-  const bool isNew = table().ids().isCreated(*schema(), id);
+  const bool isNew = table().ids().isCreated(id);
   if (isNew) {
     check(session->StoreRow(&row, nullptr, make<NewRowCursor, ICursor>(table()).get(), nullptr));
   } else {

@@ -67,7 +67,6 @@ void TableRowWrite::deleteRow(IRow& row, int64_t id) {
 
 void TableRowWrite::requireOwnRow(IRow& row) {
   check(table().requireNotReplaced());
-  requireNotTakenBack(&row);
   Ref<ITable> owner;
   if (!hasValue(row.get_Table(owner.out()))) return;
   const Table* const other = implementationOf<Table>(owner.get());
@@ -92,7 +91,7 @@ Stored TableRowWrite::writeStoredRow(IRow& row, WriteTools& tools, RowWriter::So
     return Stored::Inserted;
   }
   const int64_t id = requireObjectId(row);
-  if (ids().isCreated(*schema(), id)) {
+  if (ids().isCreated(id)) {
     insertRow(row, id, tools, source);
     return Stored::Inserted;
   }

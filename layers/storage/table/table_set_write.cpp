@@ -36,6 +36,7 @@ HRESULT TableSetWrite::write(ISet* set, Notify&& notify) noexcept {
     auto& tools = table().writeTools();
     RelatedNotifier related(table());
     for (const auto& row : rows) {
+      if (const auto held = query<IHeldRow>(row)) check(held->RequireStoredValues());
       related.beforeWrite(*row);
       stored.push_back(table().writeRow(*row, tools));
       if (stored.back() == Stored::Updated) updated.push_back(row.get());

@@ -33,17 +33,4 @@ class TableWriteCounter : public TableEntry<TableWriteCounter, ITableWriteCounts
   const uint64_t* rowWrites_ = nullptr;  // the connection's count for seen_.schema
 };
 
-class TableWriteHistory : public TableEntry<TableWriteHistory, ITableWriteHistory> {
- public:
-  HRESULT get_LastWrite(int64_t* number) noexcept override {
-    return answer(number, connection().takenBackWrites().lastHeld(connection().lastWrite()));
-  }
-  HRESULT WasTakenBack(int64_t number, VARIANT_BOOL* was) noexcept override {
-    return answer(was, connection().takenBackWrites().contains(number));
-  }
-  HRESULT WasRowTakenBack(int64_t oid, uint64_t readAt, VARIANT_BOOL* was) noexcept override {
-    return answer(was, connection().wasTakenBack(schema()->id, schema()->name, oid, readAt));
-  }
-};
-
 }  // namespace vorn::storage

@@ -203,7 +203,6 @@ HRESULT WorkspaceFolderEdit::StartEditing() noexcept {
     connection().beforeWrite();  // throws if the workspace can only be read
     if (!lock_.acquire(connection().path(), kEditLock))
       throw Failure(error::LockRefused, u"Another user is editing the workspace.");
-    writesBeforeSession_ = connection().lastWrite();
     state_ = State::Editing;
     ++sessions_;
     workspace().fire(&IWorkspaceEditEvents::OnStartEditing, VARIANT_TRUE);
@@ -214,15 +213,12 @@ HRESULT WorkspaceFolderEdit::StopEditing(VARIANT_BOOL saveEdits) noexcept {
   return attempt<IWorkspaceEdit>([&] {
     require(saveEdits || state_ != State::InOperation ? State::Editing : State::InOperation);
     requireNoTransaction();
-    const int64_t lastEdit = connection().lastWrite();
     std::optional<Cascade> cascade = take(saveEdits ? vornEditStepSave : vornEditStepDiscard);
-    if (!saveEdits) connection().takenBackWrites().add(writesBeforeSession_, lastEdit);
     state_ = State::Closed;
     // Not clear(): a session may hold the last reference to its delta table, which looks for itself in tables_ when it
     // is destroyed.
     static_cast<void>(std::exchange(tables_, {}));
     operations_ = done_ = 0;
-    writesOfOperations_.clear();
     lock_.release();
     if (cascade) cascade->fireEvents();
     workspace().fire(&IWorkspaceEditEvents::OnStopEditing, saveEdits);
@@ -233,7 +229,6 @@ void WorkspaceFolderEdit::forgetRolledBackOperations() noexcept {
   for (const auto& [id, edited] : tables_)
     if (const auto session = query<IOwnedEditSession>(edited.session))
       static_cast<void>(session->ForgetOperations(firstInTransaction_));
-  for (int i = firstInTransaction_; i < done_; ++i) writesOfOperations_[i] = {};
 }
 
 void WorkspaceFolderEdit::abandonEdits() noexcept {
@@ -248,7 +243,6 @@ HRESULT WorkspaceFolderEdit::StartEditOperation() noexcept {
     for (const auto& [id, edited] : tables_)
       if (edited.session) check(edited.session->StartEditOperation());
     firstInTransaction_ = std::min(firstInTransaction_, done_);
-    writesBeforeOperation_ = connection().lastWrite();
     hasUndoReport_ = false;
     state_ = State::InOperation;
     workspace().fire(&IWorkspaceEditEvents::OnStartEditOperation);
@@ -258,10 +252,8 @@ HRESULT WorkspaceFolderEdit::StartEditOperation() noexcept {
 HRESULT WorkspaceFolderEdit::StopEditOperation() noexcept {
   return attempt<IWorkspaceEdit>([&] {
     require(State::InOperation);
-    writesOfOperations_.resize(std::max(operations_, done_ + 1));  // the undone ones can be redone if this fails
     for (const auto& [id, edited] : tables_)
       if (edited.session) check(edited.session->StopEditOperation());
-    writesOfOperations_[done_] = {writesBeforeOperation_, connection().lastWrite()};
     operations_ = ++done_;
     state_ = State::Editing;
     workspace().fire(&IWorkspaceEditEvents::OnStopEditOperation);
@@ -271,9 +263,7 @@ HRESULT WorkspaceFolderEdit::StopEditOperation() noexcept {
 HRESULT WorkspaceFolderEdit::AbortEditOperation() noexcept {
   return attempt<IWorkspaceEdit>([&] {
     require(State::InOperation);
-    const int64_t lastEdit = connection().lastWrite();
     take(vornEditStepAbort);
-    connection().takenBackWrites().add(writesBeforeOperation_, lastEdit);
     state_ = State::Editing;
     workspace().fire(&IWorkspaceEditEvents::OnAbortEditOperation);
   });
@@ -286,11 +276,6 @@ HRESULT WorkspaceFolderEdit::undoOrRedo(vornEditStep step, HRESULT (IWorkspaceEd
     const bool isUndo = step == vornEditStepUndo;
     if (done_ == (isUndo ? 0 : operations_)) return S_FALSE;
     take(step);
-    const auto& [before, last] = writesOfOperations_[isUndo ? done_ - 1 : done_];
-    if (isUndo)
-      connection().takenBackWrites().undo(before, last);
-    else
-      connection().takenBackWrites().redo(before, last);
     done_ += isUndo ? -1 : 1;
     workspace().fire(event);
     return S_OK;

@@ -83,9 +83,6 @@ class WorkspaceFolderEdit : public WorkspaceEntry<WorkspaceFolderEdit, IWorkspac
   int operations_ = 0;
   int done_ = 0;                        // how many of them are in effect; the others were undone
   int firstInTransaction_ = INT32_MAX;  // the first operation that was started in the client's transaction
-  // The numbers of the last write before the session and the open operation, and before and in each finished operation.
-  int64_t writesBeforeSession_ = 0, writesBeforeOperation_ = 0;
-  std::vector<std::pair<int64_t, int64_t>> writesOfOperations_;
   SchemaLock lock_;
   bool isApplying_ = false;
   bool hasUndoReport_ = false;

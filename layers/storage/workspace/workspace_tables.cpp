@@ -75,8 +75,7 @@ Ref<Table> WorkspaceTables::openTable(std::u16string_view name) {
 std::vector<Ref<Table>> WorkspaceTables::heldTables() const { return {tables_.begin(), tables_.end()}; }
 
 Table* WorkspaceTables::findOpen(int32_t classId) const noexcept {
-  const auto found = std::ranges::find_if(
-      tables_, [&](const Table* table) { return table->schema()->id == classId && !table->wasTakenBack(); });
+  const auto found = std::ranges::find(tables_, classId, [](const Table* table) { return table->schema()->id; });
   return classId < 0 || found == tables_.end() ? nullptr : *found;
 }
 

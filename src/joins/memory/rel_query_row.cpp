@@ -1,7 +1,6 @@
 #include "joins/memory/rel_query_row.h"
 
 #include "core/errors.h"
-#include "core/tables/held_row.h"
 #include "framework/cloning/cloning.h"
 
 namespace vorn {
@@ -37,10 +36,7 @@ Ref<IRow> readAgain(IRow& row) {
   const bool hasId = ask(*table, &ITable::get_HasOID) && hasValue(keepingErrorInfo([&] { return row.get_OID(&id); }));
   if (hasId && id != -1) {
     Ref<IRow> read;
-    const HRESULT result = keepingErrorInfo([&]() -> HRESULT {
-      RETURN_IF_FAILED(guard([&] { requireNotTakenBack(&row); }));
-      return table->GetRow(id, read.out());
-    });
+    const HRESULT result = keepingErrorInfo([&] { return table->GetRow(id, read.out()); });
     if (result != error::RowNotFound && !isUnsupported(result)) {
       check(result);
       return read;

@@ -108,7 +108,6 @@ class SavedRows {
   }
   void add(Feature& row) { rows_.emplace_back(Ref<IFeature>(&static_cast<IFeature&>(row)), SavedRow(row)); }
   void onCommitted() noexcept {
-    for (auto& [row, saved] : rows_) saved.row().onComputed();
     if (outer_)
       outer_->rows_.splice(outer_->rows_.end(), rows_);
     else
@@ -180,8 +179,8 @@ void storeUnsavedWholes(ISet& rows, SavedRows& before) {
     const auto [table, isNew] = areWholes.try_emplace(row->owner().get());
     if (isNew) table->second = hasParts(table->first);
     if (!table->second) continue;
-    RowStore::readAgainForEdit({&row, 1});
     before.add(*row);
+    RowStore::readAgainForEdit({&row, 1});
     IFeature& feature = *row;
     // A copy, because storing a shape clears its change mark, which the restored row would need.
     replaceShape(feature, ask(feature, &IFeature::get_ShapeCopy));
@@ -226,8 +225,8 @@ ChangedRows changeShapes(ISet& features, const Edit& edit, IRedrawArea* area, Sa
   std::vector<Feature*> rows;
   for (const Ref<IUnknown>& member : members)
     if (Feature* const own = implementationOfRow(member.get())) rows.push_back(own);
-  RowStore::readAgainForEdit(rows);
   for (Feature* const row : rows) before.add(*row);
+  RowStore::readAgainForEdit(rows);
   for (const Ref<IUnknown>& member : members) {
     const auto feature = query<IFeature>(member);
     if (!feature) throw Failure(error::FeatureNotFound, u"The set contains a row that is not a feature.");

@@ -1,7 +1,9 @@
 #include "rows/feature/row_changes.h"
 
-#include <vorn/write_counts.h>
+#include <algorithm>
 
+#include "core/schema/field_in_row.h"
+#include "core/tables/held_row.h"
 #include "framework/cloning/cloning.h"
 #include "platform/values/variant.h"
 #include "rows/feature/feature.h"
@@ -30,10 +32,6 @@ Variant shapeLike(Variant stored, const VARIANT& replaced) {
 }
 
 namespace {
-
-// After an undo of more changes of its shape, a row object refuses to move or split an unsaved shape. Store still
-// works.
-constexpr size_t kMostStoredShapes = 1000;
 
 // Callers may change the objects that they get, but the row needs its original values.
 HRESULT answerCopy(VARIANT* value, const VARIANT& original) noexcept {
@@ -96,42 +94,25 @@ HRESULT RowChanges::get_OriginalShape(IGeometry** shape) noexcept {
   return *shape ? S_OK : S_FALSE;
 }
 
-void RowChanges::onWritten(int64_t number, int32_t changedShape) {
-  const auto note = [&](int32_t field) {
-    const Write write{field, number};
-    const auto known = std::ranges::find(writes_, field, &Write::field);
-    if (known == writes_.end())
-      writes_.push_back(write);
-    else
-      *known = write;
-  };
-  for (const auto& [field, original] : editOriginals_) note(field);
-  if (changedShape >= 0) note(changedShape);
-}
-
-bool RowChanges::forgetTakenBack(int32_t index, ITableWriteHistory* history) noexcept {
-  const auto write = std::ranges::find(writes_, index, &Write::field);
-  if (write == writes_.end()) return false;
-  const bool canBeRepeated = !write->isComputed;
-  if (!history) return canBeRepeated;
-  VARIANT_BOOL wasTakenBack = VARIANT_FALSE;
-  if (failed(history->WasTakenBack(write->number, &wasTakenBack)) || !wasTakenBack) return false;
-  writes_.erase(write);
-  return canBeRepeated;
-}
-
-void RowChanges::copyWrittenObjects() noexcept {
-  for (const auto& [field, original] : editOriginals_) {
-    RowValueSlot* const slot = record().slotOf(field);
-    if (!slot || slot->value.vt != VT_UNKNOWN || field == entry<FeatureShape>().fieldIndex()) continue;
-    // Without memory, the row keeps the caller's object.
-    static_cast<void>(keepingErrorInfo([&] {
-      return guard([&] {
-        Variant copy = ownCopy(slot->value);
-        std::swap(slot->value, static_cast<VARIANT&>(copy));
-      });
-    }));
-  }
+bool RowChanges::isHeldBy(IRow& stored) {
+  const RowPeek given(stored);
+  const int32_t shapeField = entry<FeatureShape>().fieldIndex();
+  return std::ranges::all_of(readOriginals_, [&](const auto& changed) {
+    const int32_t index = changed.first, field = indexInRow(stored, *record().fields(), index);
+    const RowValueSlot* const slot = record().slotOf(index);
+    if (!slot || field < 0) return true;  // the field was deleted
+    // The table computes the others, such as the area.
+    if (!ask(*fieldAt(*record().fields(), index), &IField::get_Editable)) return true;
+    const auto unsaved = editOriginals_.find(index);
+    const VARIANT& value = unsaved == editOriginals_.end() ? slot->value : unsaved->second;
+    if (index == shapeField && value.vt == VT_UNKNOWN) {
+      // Without checksums, nobody knows what was stored before the shape was changed in place.
+      const uint32_t checksum = entry<ShapeChanges>().checksumIn(stored);
+      const bool isChangedInPlace = unsaved == editOriginals_.end() && entry<ShapeChanges>().hasChanged();
+      if (checksum == slot->checksum && (checksum || isChangedInPlace)) return true;
+    }
+    return equalValues(given.value(field), value);
+  });
 }
 
 void RowChanges::revertUnsaved() noexcept {
@@ -145,9 +126,7 @@ void RowChanges::revertUnsaved() noexcept {
 
 HRESULT ShapeChanges::get_HasShapeChanged(VARIANT_BOOL* changed) noexcept {
   if (changed && entry<FeatureShape>().fieldIndex() < 0) return E_INVALIDARG;
-  RETURN_IF_FAILED(answer(changed, hasChanged()));
-  if (*changed) static_cast<void>(guard([&] { noteStored(0); }));  // tables ask this before they write the row
-  return S_OK;
+  return answer(changed, hasChanged());
 }
 
 bool ShapeChanges::hasChanged() noexcept {
@@ -155,32 +134,11 @@ bool ShapeChanges::hasChanged() noexcept {
          isModified(entry<FeatureShape>().heldShape().get());
 }
 
-void ShapeChanges::noteStored(int64_t write) {
-  const RowValueSlot* const slot = record().slotOf(entry<FeatureShape>().fieldIndex());
-  if (!slot || !slot->checksum) return;
-  if (write) stored_.resize(countHeld());  // after a write, nobody can redo what was undone
-  const auto isLastOf = [&](size_t count) { return count && stored_[count - 1].checksum == slot->checksum; };
-  if (isLastOf(stored_.size()) || isLastOf(countHeld())) return;
-  if (stored_.size() == kMostStoredShapes) stored_.erase(stored_.begin());
-  stored_.push_back({slot->checksum, write});
-}
-
-size_t ShapeChanges::countHeld() noexcept {
-  const auto history = query<ITableWriteHistory>(record().owner());
-  const auto wasTakenBack = [&](const StoredShape& shape) {
-    VARIANT_BOOL was = VARIANT_FALSE;
-    return history && shape.write && succeeded(history->WasTakenBack(shape.write, &was)) && was;
-  };
-  size_t count = stored_.size();
-  while (count && wasTakenBack(stored_[count - 1])) --count;
-  return count;
-}
-
-bool ShapeChanges::isOthers(uint32_t checksum) noexcept {
-  const RowValueSlot* const slot = record().slotOf(entry<FeatureShape>().fieldIndex());
-  if (!slot || !slot->checksum || !checksum || checksum == slot->checksum) return false;
-  const size_t held = countHeld();
-  return !held || stored_[held - 1].checksum != checksum;
+uint32_t ShapeChanges::checksumIn(IRow& row) {
+  Feature* const other = implementationOfRow(&row);
+  const int32_t field = entry<FeatureShape>().fieldIndex();
+  const RowValueSlot* const slot = other ? other->slotOf(indexInRow(row, *record().fields(), field)) : nullptr;
+  return slot ? slot->checksum : 0;
 }
 
 HRESULT ShapeChanges::ShapeGeometryChanged(VARIANT_BOOL* changed) noexcept {
@@ -277,7 +235,6 @@ void ShapeChanges::lend() noexcept {
   Variant value(copy);
   std::swap(slot->value, static_cast<VARIANT&>(value));
   state_.lent = std::exchange(state_.shape, nullptr);
-  state_.lentChecksum = slot->checksum;
   if (isFree) geometry->owner() = {.row = this, .isLent = true};
 }
 
@@ -285,12 +242,11 @@ void ShapeChanges::takeBackLent(RowValueSlot& slot, bool isWanted) noexcept {
   const auto geometry = query<IOwnedGeometry>(state_.lent);
   if (!geometry) return;
   if (geometry->owner().row != this || isModified(objectIn<IGeometry>(slot.value).get())) return disown(state_.lent);
-  if (!isModified(state_.lent.get()) && !(isWanted && slot.checksum == state_.lentChecksum)) return;
+  if (!isWanted && !isModified(state_.lent.get())) return;
   disown(state_.shape);
   geometry->owner().isLent = false;
   Variant value(state_.lent);
   std::swap(slot.value, static_cast<VARIANT&>(value));
-  slot.checksum = state_.lentChecksum;
   state_.shape = std::exchange(state_.lent, nullptr);
   state_.isOwn = false;
 }
@@ -305,19 +261,8 @@ void ShapeChanges::restoreShapeState(const State& saved) noexcept {
   static_cast<void>(own(shape, saved.isOwn));
   state_.isOwn = saved.isOwn;
   state_.lent = saved.lent;
-  state_.lentChecksum = saved.lentChecksum;
   if (const auto geometry = query<IOwnedGeometry>(state_.lent); geometry && !geometry->owner().row)
     geometry->owner() = {.row = this, .isLent = true};
-}
-
-bool ShapeChanges::assignOwn(const VARIANT& stored) noexcept {
-  extent_ = {};
-  const auto held = entry<FeatureShape>().heldShape();
-  const auto target = state_.isOwn && held == state_.shape ? query<IClone>(held) : nullptr;
-  const auto source = query<IClone>(objectIn<IGeometry>(stored));
-  const bool isAssigned = target && source && succeeded(keepingErrorInfo([&] { return target->Assign(source.get()); }));
-  isAssigned ? resetChangeMark(held.get()) : disown(state_.shape);
-  return isAssigned;
 }
 
 HRESULT ShapeChanges::readExtent(IGeometry* shape, WKSEnvelope& extent) noexcept {

@@ -1,9 +1,7 @@
 // Tracks which values of a row have changed, and what they were before.
 #pragma once
 
-#include <algorithm>
 #include <map>
-#include <vector>
 
 #include <vorn/geometry.h>
 
@@ -12,8 +10,6 @@
 #include "rows/feature/feature_entry.h"
 
 namespace vorn {
-
-struct ITableWriteHistory;
 
 class RowChanges : public FeatureEntry<RowChanges, IRowChanges, IRowChangesImpl> {
  public:
@@ -36,56 +32,31 @@ class RowChanges : public FeatureEntry<RowChanges, IRowChanges, IRowChangesImpl>
     readOriginals_.merge(editOriginals_);
     editOriginals_.clear();
   }
-  bool hasUnsaved() const noexcept { return !editOriginals_.empty(); }
   // Whether this row object has stored changes since it was read.
-  bool hasStored() const noexcept { return !readOriginals_.empty() || !writes_.empty(); }
+  bool hasStored() const noexcept { return !readOriginals_.empty(); }
+  // Whether the table still holds what this row object has stored, given the row as it is now. Throws on a failure.
+  bool isHeldBy(IRow& stored);
   bool isUnsaved(int32_t index) const noexcept { return editOriginals_.contains(index); }
-  // For a field with an unsaved change, whose old value was taken back.
+  // For a field with an unsaved change, whose stored value is another one now.
   void replaceOriginal(int32_t index, Variant&& value) noexcept { editOriginals_.at(index) = std::move(value); }
   // Gives the fields with unsaved changes their old values.
   void revertUnsaved() noexcept;
-  // Forgets the write (see ITableWriteHistory) in which this row object last stored the field, if that was taken back.
-  // Returns whether a Store may repeat the write. The values that an edit has computed don't count: one piece of a
-  // split must not be stored again without the others. A table without a history may have taken back any write, so none
-  // is forgotten then.
-  bool forgetTakenBack(int32_t index, ITableWriteHistory* history) noexcept;
-  void reserveWrites() { writes_.reserve(writes_.size() + editOriginals_.size() + 1); }  // onWritten then cannot fail
-  // Call it before mergeOriginalValues. `changedShape` is the field of a shape that was changed, also in place, or -1.
-  void onWritten(int64_t number, int32_t changedShape);
-  // Callers may reuse the blobs and timestamps that they have put into the row, so it keeps copies of those that were
-  // stored. A later Store may have to repeat them. Shapes are copied by ShapeChanges::lend. Call it before
-  // mergeOriginalValues.
-  void copyWrittenObjects() noexcept;
-  void onComputed() noexcept {
-    for (Write& write : writes_) write.isComputed = true;
-  }
-  // The field has got a value that this row object has not stored.
-  void forgetStored(int32_t index) noexcept {
-    readOriginals_.erase(index);
-    std::erase_if(writes_, [&](const Write& write) { return write.field == index; });
-  }
+  // The row has been read again.
+  void forgetStored() noexcept { readOriginals_.clear(); }
   void clearOriginalValues() noexcept {
     if (!editOriginals_.empty()) editOriginals_.clear();
     if (!readOriginals_.empty()) readOriginals_.clear();
-    if (!writes_.empty()) writes_.clear();
   }
 
   using Values = std::map<int32_t, Variant>;  // by field index
-  struct Write {
-    int32_t field;
-    int64_t number;  // 0 if the table has no history
-    bool isComputed = false;
-  };
   // A copy of this entry's state, for a change that may be rolled back.
   struct Originals {
     Values edit, read;
-    std::vector<Write> writes;
   };
-  Originals originals() const { return {editOriginals_, readOriginals_, writes_}; }
+  Originals originals() const { return {editOriginals_, readOriginals_}; }
   void restoreOriginals(Originals saved) noexcept {
     editOriginals_ = std::move(saved.edit);
     readOriginals_ = std::move(saved.read);
-    writes_ = std::move(saved.writes);
   }
 
  private:
@@ -95,7 +66,6 @@ class RowChanges : public FeatureEntry<RowChanges, IRowChanges, IRowChangesImpl>
   // The value that a field was read with, for fields that changed before the last Store. An element is
   // never overwritten.
   Values readOriginals_;
-  std::vector<Write> writes_;
 };
 
 // Also tracks changes that a caller makes to the shape in place, which bypass RowChanges.
@@ -113,12 +83,8 @@ class ShapeChanges : public FeatureEntry<ShapeChanges, IFeatureChanges, IFeature
 
   // Caches the shape's extent unless one is cached already. Call it before the shape can change.
   HRESULT cacheExtent(IGeometry* shape) noexcept { return extent_.IsEmpty() ? readExtent(shape, extent_) : S_OK; }
-  // Whether this is the checksum (see RowValueSlot) of a shape that others have stored since the row was read. An undo
-  // may also have restored the shape that this row object had replaced. That one is not the others'.
-  bool isOthers(uint32_t checksum) noexcept;
-  // Notes the stored shape that the row has now, and the write (see ITableWriteHistory) in which this row object has
-  // stored it. That is 0 if the row object has only read the shape, or if the table has no history.
-  void noteStored(int64_t write);
+  // The checksum of the shape (see RowValueSlot) in another row object of the same row. Returns 0 if it is not known.
+  uint32_t checksumIn(IRow& row);
   bool hasChanged() noexcept;  // also if it was changed in place
 
   // Whether it belongs to another row. May be null.
@@ -136,16 +102,12 @@ class ShapeChanges : public FeatureEntry<ShapeChanges, IFeatureChanges, IFeature
   void adoptShape() noexcept { state_.isOwn = true; }
   // The row was stored. A shape that a caller has made and put is now free for the next row, so the row keeps a copy.
   void lend() noexcept;
-  // Makes the lent shape the row's shape again if a caller has changed it in place, or, if `isWanted`, as long as the
-  // row still has the shape that was lent. Only ends the loan if another row took it, or the row's copy was changed.
+  // Makes the lent shape the row's shape again if a caller has changed it in place, or if `isWanted`. Only ends the
+  // loan if another row took it, or the row's copy was changed.
   void takeBackLent(RowValueSlot& slot, bool isWanted) noexcept;
-  // Takes a stored shape over. If it returns true, the feature's own shape has got the coordinates, so that later
-  // changes by callers who hold it still change the feature. Otherwise the stored shape must replace it.
-  bool assignOwn(const VARIANT& stored) noexcept;
   // Must be called when the row gets other values.
   void forgetShape() noexcept {
     extent_ = {};
-    stored_.clear();
     for (Ref<IGeometry>* shape : {&state_.shape, &state_.lent}) disown(*shape);
   }
 
@@ -153,8 +115,7 @@ class ShapeChanges : public FeatureEntry<ShapeChanges, IFeatureChanges, IFeature
     // The shape that callers may hold, and the one that the row has lent. They are marked as this row's while they are
     // here; see IOwnedGeometry.
     Ref<IGeometry> shape, lent;
-    uint32_t lentChecksum = 0;  // of the lent shape, as it was stored; see RowValueSlot
-    bool isOwn = false;         // callers have got `shape` from the row; otherwise one has put it there
+    bool isOwn = false;  // callers have got `shape` from the row; otherwise one has put it there
   };
   // For a change that may be rolled back.
   State shapeState() noexcept;
@@ -165,19 +126,12 @@ class ShapeChanges : public FeatureEntry<ShapeChanges, IFeatureChanges, IFeature
   // perhaps with each other, until somebody gets it from one of them.
   bool isStored() noexcept;
   void disown(Ref<IGeometry>& shape) noexcept;
-  // The number of noted shapes up to the last one that was not taken back.
-  size_t countHeld() noexcept;
   // Returns the shape's extent in the table's spatial reference. Leaves `extent` empty if that cannot represent it.
   HRESULT readExtent(IGeometry* shape, WKSEnvelope& extent) noexcept;
 
   // The extent of the shape before any change, or empty. Tables use it to find what to redraw or reindex,
   // so it is in the table's spatial reference.
   WKSEnvelope extent_;
-  struct StoredShape {
-    uint32_t checksum;
-    int64_t write;
-  };
-  std::vector<StoredShape> stored_;  // the latest ones that noteStored has noted
   State state_;
 };
 

@@ -37,7 +37,6 @@ HRESULT RowRecord::Setup(ITable* owner, int32_t oidFieldIndex, IByteBufferStream
   if (fields != fields_.get()) fields_ = fields;
   slots_ = static_cast<RowValueSlot*>(data);
   slotCount_ = static_cast<int32_t>(size / sizeof(RowValueSlot));
-  markCurrent();
   oidSlot_ = nullptr;
   entry<FeatureShape>().resetSlot();
   RETURN_IF_FAILED(placeValues());

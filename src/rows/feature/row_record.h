@@ -5,7 +5,6 @@
 
 #include <vorn/tables.h>
 
-#include "core/workspace/reversals.h"
 #include "framework/collections/small_array.h"
 #include "rows/feature/feature_entry.h"
 
@@ -59,11 +58,6 @@ class RowRecord : public FeatureEntry<RowRecord, IRowSetup> {
   bool isDeleted() const noexcept { return isDeleted_; }
   void markDeleted() noexcept { isDeleted_ = true; }
 
-  // Whether data was taken back since the values were read, so that they may be of a state that no longer exists.
-  bool mayBeOutdated() const noexcept { return readAt_ != reversalsOfProcess(); }
-  void markCurrent() noexcept { readAt_ = reversalsOfProcess(); }
-  uint64_t readAt() const noexcept { return readAt_; }
-
  protected:
   ~RowRecord() { CoTaskMemFree(slots_); }
 
@@ -83,7 +77,6 @@ class RowRecord : public FeatureEntry<RowRecord, IRowSetup> {
   int32_t slotCount_ = 0;
   int32_t oidField_ = -1;
   RowValueSlot* oidSlot_ = nullptr;  // an element of slots_; null without an owner or a fetched ObjectID
-  uint64_t readAt_ = 0;              // reversalsOfProcess when the values were read
 
   // Setup leaves these three flags unchanged.
   bool isRecycled_ = false;  // a cursor reuses this object for its next record

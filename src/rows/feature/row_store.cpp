@@ -3,14 +3,15 @@
 #include <map>
 #include <vector>
 
+#include <vorn/atomic_changes.h>
 #include <vorn/collections.h>
 #include <vorn/row_owner.h>
 #include <vorn/workspace.h>
-#include <vorn/write_counts.h>
 
 #include "core/errors.h"
 #include "core/schema/field_in_row.h"
 #include "core/tables/searches.h"
+#include "core/workspace/atomic_change.h"
 #include "core/workspace/workspaces.h"
 #include "framework/cloning/cloning.h"
 #include "platform/nesting.h"
@@ -60,16 +61,13 @@ HRESULT RowStore::store(Notify&& notify) noexcept {
     if (succeeded(result)) result = closed;
   }
   RETURN_IF_FAILED(result);
-  RETURN_IF_FAILED(guard([&] { entry<RowChanges>().reserveWrites(); }));
   RETURN_IF_FAILED(WriteToTable());
   return OnStored();
 }
 
 HRESULT RowStore::StoreNew() noexcept {
-  if (wasTakenBack()) RETURN_IF_FAILED(renewObjectId());
   const bool wasNew = record().isNew();
   record().setNew(false);  // a hook may call Store, which must not recurse into StoreNew
-  record().markCurrent();
   const HRESULT stored = store([&](IRowEvents* events, IClassRowNotify* table) {
     RETURN_IF_FAILED(events->OnNew());
     return table ? table->OnCreating(row()) : S_OK;
@@ -81,7 +79,7 @@ HRESULT RowStore::StoreNew() noexcept {
 HRESULT RowStore::StoreRow(VARIANT_BOOL skipChangeNotices) noexcept {
   if (record().isRecycled() && MerivalUtil::isBeingEdited(record().owner().get()))
     return refuse<IRowEvents>(error::RecycledRow);
-  RETURN_IF_FAILED(readAgainIfOutdated(Purpose::Store));
+  RETURN_IF_FAILED(RequireStoredValues());
   return store([&](IRowEvents* events, IClassRowNotify* table) {
     if (skipChangeNotices) return S_OK;
     RETURN_IF_FAILED(events->OnChanged());
@@ -91,7 +89,7 @@ HRESULT RowStore::StoreRow(VARIANT_BOOL skipChangeNotices) noexcept {
 
 template <class Call>
 HRESULT RowStore::storeWithClassCall(Call&& call) noexcept {
-  RETURN_IF_FAILED(readAgainIfOutdated(Purpose::Store));
+  RETURN_IF_FAILED(RequireStoredValues());
   return store([&](IRowEvents* events, IClassRowNotify*) {
     RETURN_IF_FAILED(events->OnChanged());
     const auto table = query<IClassObjectStore>(record().owner());
@@ -114,15 +112,9 @@ HRESULT RowStore::WriteToTable() noexcept {
 
 HRESULT RowStore::OnStored() noexcept {
   record().setNew(false);
-  const bool hasNewShape = entry<ShapeChanges>().hasChanged();
-  // Without memory, a later Store does not repeat this one.
-  static_cast<void>(guard([&] {
-    const auto history = query<ITableWriteHistory>(record().owner());
-    const int64_t write = history ? ask(*history, &ITableWriteHistory::get_LastWrite) : 0;
-    entry<RowChanges>().onWritten(write, hasNewShape ? entry<FeatureShape>().fieldIndex() : -1);
-    if (hasNewShape) entry<ShapeChanges>().noteStored(write);
-  }));
-  entry<RowChanges>().copyWrittenObjects();
+  // RequireStoredValues needs to know what was stored. A shape that was changed in place is not marked yet.
+  if (entry<ShapeChanges>().hasChanged()) static_cast<void>(entry<ShapeChanges>().TrackShapeChange(VARIANT_TRUE));
+  static_cast<void>(guard([&] { rollbacks_ = rollbacksOf(workspaceOfTable(record().owner().get()).get()); }));
   entry<RowChanges>().mergeOriginalValues();
   if (const auto held = entry<FeatureShape>().heldShape()) {
     static_cast<void>(entry<ShapeChanges>().cacheExtent(held.get()));
@@ -134,29 +126,33 @@ HRESULT RowStore::OnStored() noexcept {
 
 HRESULT RowStore::get_IsNew(VARIANT_BOOL* isNew) noexcept { return answer(isNew, record().isNew()); }
 
-// --- Rows of a state that was taken back -----------------------------------------------------------------
+// --- Rows that were changed since they were read ---------------------------------------------------------
 
 HRESULT RowStore::requireNotDeleted() noexcept {
-  if (record().isDeleted()) RETURN_IF_FAILED(readAgainIfOutdated(Purpose::Read));
+  if (!record().isDeleted()) return S_OK;
+  if (record().oidSlot() && query<IClassRowWrite>(record().owner()))
+    RETURN_IF_FAILED(attempt<IRow>([&] { readAgain(); }));
   return record().isDeleted() ? refuse<IRowBuffer>(error::FeatureDeleted) : S_OK;
 }
 
-bool RowStore::wasTakenBack() noexcept {
-  if (!record().mayBeOutdated() || !record().oidSlot()) return false;
-  const auto history = query<ITableWriteHistory>(record().owner());
-  VARIANT_BOOL was = VARIANT_FALSE;
-  return history && succeeded(history->WasRowTakenBack(record().oid(), record().readAt(), &was)) && was;
-}
-
-HRESULT RowStore::RequireNotTakenBack() noexcept {
-  if (!wasTakenBack()) return S_OK;
-  return record().isNew() ? renewObjectId() : refuse<IRow>(error::RowNotFound, record().rowText());
+// A workspace that does not count its rollbacks may have taken back any Store.
+HRESULT RowStore::RequireStoredValues() noexcept {
+  const auto& table = record().owner();
+  if (record().isNew() || !entry<RowChanges>().hasStored() || !record().oidSlot() || !query<IClassRowWrite>(table))
+    return S_OK;
+  return attempt<IRow>([&] {
+    const auto counter = query<IWorkspaceAtomicChanges>(workspaceOfTable(table.get()));
+    if (counter && ask(*counter, &IWorkspaceAtomicChanges::get_Rollbacks) == rollbacks_) return;
+    Ref<IRow> stored;
+    check(table->GetRow(record().oid(), stored.out()));
+    if (!entry<RowChanges>().isHeldBy(*stored))
+      throw Failure(error::RowNotFound, u"What was stored was taken back. Read the row again: " + record().rowText());
+  });
 }
 
 HRESULT RowStore::StartNextRecord() noexcept {
   entry<RowChanges>().clearOriginalValues();
   entry<ShapeChanges>().forgetShape();
-  record().markCurrent();
   RETURN_IF_FAILED(record().ClearDeleted());
   return entry<FieldChangeStates>().ResetFieldChangeStates();
 }
@@ -173,30 +169,16 @@ HRESULT RowStore::renewObjectId() noexcept {
   return attempt<IRow>([&] {
     const Ref<IRow> unused = ask(*record().owner(), &ITable::CreateRow);
     check(entry<Feature>().PutOID64(ask(*unused, &IRow::get_OID)));
-    record().markCurrent();
   });
 }
 
-// A back end's table may take back what was stored without anybody noticing.
-bool RowStore::mustBeReadAgain() noexcept {
-  const auto& table = record().owner();
-  const bool hasWritten = record().isDeleted() || entry<RowChanges>().hasStored();
-  return record().mayBeOutdated() || (hasWritten && !query<ITableWriteHistory>(table) && query<IClassRowWrite>(table));
-}
-
-HRESULT RowStore::readAgainIfOutdated(Purpose purpose) noexcept {
-  if (record().isNew() || !record().oidSlot() || !mustBeReadAgain()) return S_OK;
-  RETURN_IF_FAILED(RequireNotTakenBack());
-  return attempt<IRow>([&] { readAgain(purpose); });
-}
-
-void RowStore::readAgain(Purpose purpose) {
+void RowStore::readAgain() {
   Ref<IRow> stored;
   const HRESULT found = keepingErrorInfo([&] { return record().owner()->GetRow(record().oid(), stored.out()); });
   // The table refuses whatever comes next, or is a host's that reads no single rows.
-  if (found == error::RowNotFound || isUnsupported(found)) return record().markCurrent();
+  if (found == error::RowNotFound || isUnsupported(found)) return;
   check(found);
-  takeOver(*stored, purpose);
+  takeOver(*stored);
 }
 
 void RowStore::readAgainForEdit(std::span<Feature* const> rows) {
@@ -204,7 +186,6 @@ void RowStore::readAgainForEdit(std::span<Feature* const> rows) {
   for (Feature* const row : rows) {
     const RowRecord& record = *row;
     if (record.isNew() || !record.oidSlot()) continue;
-    check(row->RequireNotTakenBack());
     byId.emplace(record.oid(), row);
   }
   if (byId.size() > 1) {
@@ -222,72 +203,42 @@ void RowStore::readAgainForEdit(std::span<Feature* const> rows) {
       const bool hasIds = !isRow || ask(*stored, &IRow::get_HasOID);  // the table's query definition may leave them out
       for (; hasIds && isRow; isRow = fetchRow(*cursor, stored)) {
         const auto [first, last] = byId.equal_range(selections::objectIdOf(*stored));
-        for (auto row = first; row != last; ++row) row->second->takeOver(*stored, Purpose::Edit);
+        for (auto row = first; row != last; ++row) row->second->takeOver(*stored);
       }
       if (hasIds) return;
     }
   }
-  for (const auto& [id, row] : byId) row->readAgain(Purpose::Edit);
-}
-
-uint32_t RowStore::shapeChecksumIn(IRow& stored, int32_t shapeField) {
-  Feature* const row = shapeField < 0 ? nullptr : implementationOfRow(&stored);
-  const RowValueSlot* const slot = row ? row->slotOf(indexInRow(stored, *record().fields(), shapeField)) : nullptr;
-  return slot ? slot->checksum : 0;
+  for (const auto& [id, row] : byId) row->readAgain();
 }
 
 // Takes over the stored values, except where this row object has unsaved changes.
-void RowStore::takeOver(IRow& stored, Purpose purpose) {
+void RowStore::takeOver(IRow& stored) {
   RowRecord& record = this->record();
   auto& changes = entry<RowChanges>();
   const int32_t shapeField = entry<FeatureShape>().fieldIndex();
-  // Also true if it was changed in place. The getter notes the row's stored shape, which isOthers needs.
-  VARIANT_BOOL hasNewShape = VARIANT_FALSE;
-  if (shapeField >= 0) check(entry<ShapeChanges>().get_HasShapeChanged(&hasNewShape));
-  const auto history = query<ITableWriteHistory>(record.owner());
-  const uint32_t checksum = shapeChecksumIn(stored, shapeField);
-  const bool isOthers = hasNewShape && entry<ShapeChanges>().isOthers(checksum);
-  if (isOthers && purpose == Purpose::Edit)
-    throw Failure(E_FAIL, u"The feature has an unsaved shape, but its stored shape has changed since it was read: " +
-                              record.rowText());
-  if (record.isDeleted()) check(record.ClearDeleted());
-
+  const bool hasNewShape = entry<ShapeChanges>().hasChanged();  // also if it was changed in place
+  const uint32_t checksum = entry<ShapeChanges>().checksumIn(stored);
   const RowPeek given(stored);  // other clients may hold it
-  RowChanges::Originals before = changes.originals();
-  try {
-    const bool repeats = purpose == Purpose::Store && !hasNewShape && !changes.hasUnsaved();
-    for (int32_t index = 0; index < record.fieldCount(); ++index) {
-      RowValueSlot* slot = record.slotOf(index);
-      if (!slot || slot == record.oidSlot()) continue;
-      const bool canBeRepeated = changes.forgetTakenBack(index, history.get());
-      const bool isUnsaved = changes.isUnsaved(index);
-      const int32_t field = indexInRow(stored, *record.fields(), index);
-      if (field < 0) continue;  // it was deleted
-      const bool isKnown = checksum && checksum == slot->checksum, isChangedInPlace = hasNewShape && !isUnsaved;
-      if (index == shapeField && (isKnown || isChangedInPlace)) continue;
-      Variant value = given.value(field);
-      if (value.vt == VT_EMPTY) continue;  // the table's query definition leaves the field out
-      if (index == shapeField) value = shapeLike(ownCopy(value), slot->value);
-      if (isUnsaved) {
-        changes.replaceOriginal(index, std::move(value));
-        continue;
-      }
-      if (equalValues(value, slot->value)) continue;
-      if (repeats && canBeRepeated) {
-        *changes.markChanged(index) = std::move(value);
-        slot->changed = 1;
-        continue;
-      }
-      changes.forgetStored(index);
-      if (index == shapeField && entry<ShapeChanges>().assignOwn(value)) continue;
+  for (int32_t index = 0; index < record.fieldCount(); ++index) {
+    RowValueSlot* slot = record.slotOf(index);
+    const int32_t field = slot && slot != record.oidSlot() ? indexInRow(stored, *record.fields(), index) : -1;
+    if (field < 0) continue;  // it was not fetched, or deleted
+    const bool isUnsaved = changes.isUnsaved(index), isChangedInPlace = hasNewShape && !isUnsaved;
+    const bool isKnown = checksum && checksum == slot->checksum && slot->value.vt == VT_UNKNOWN;
+    if (index == shapeField && (isKnown || isChangedInPlace)) continue;
+    Variant value = given.value(field);
+    if (value.vt == VT_EMPTY) continue;  // the table's query definition leaves the field out
+    if (index == shapeField) value = shapeLike(ownCopy(value), slot->value);
+    if (isUnsaved) {
+      changes.replaceOriginal(index, std::move(value));
+    } else if (!equalValues(value, slot->value)) {
+      if (index == shapeField) entry<ShapeChanges>().forgetShape();
       std::swap(slot->value, static_cast<VARIANT&>(value));
     }
-  } catch (...) {
-    changes.restoreOriginals(std::move(before));  // so that the next call repeats all changes
-    throw;
   }
-  if (checksum && !isOthers) record.slotOf(shapeField)->checksum = checksum;
-  record.markCurrent();
+  if (checksum) record.slotOf(shapeField)->checksum = checksum;
+  changes.forgetStored();
+  check(record.ClearDeleted());
 }
 
 // --- Deleting --------------------------------------------------------------------------------------
@@ -305,7 +256,7 @@ HRESULT RowStore::DeleteRow() noexcept {
 }
 
 HRESULT RowStore::DeleteFromTable() noexcept {
-  if (!record().owner() || failed(RequireNotTakenBack()) || failed(requireNotDeleted())) return E_FAIL;
+  if (!record().owner() || failed(requireNotDeleted())) return E_FAIL;
   if (const auto table = query<IClassRowWrite>(record().owner())) RETURN_IF_FAILED(table->DeleteRow(row()));
   return MarkDeleted();
 }

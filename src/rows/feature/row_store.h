@@ -27,12 +27,11 @@ class RowStore : public FeatureEntry<RowStore, IRowImpl, IHeldRow> {
   HRESULT Reserved18() noexcept override { return E_NOTIMPL; }
 
   // Reads the values of these rows of one table again, except for those with unsaved changes. Every method that
-  // computes new values from the old ones calls this first. Throws a Failure if the shape of a row has an unsaved
-  // change, but the stored shape is no longer the one that was changed.
+  // computes new values from the old ones calls this first. Throws a Failure.
   static void readAgainForEdit(std::span<Feature* const> rows);
   // Fails with error::FeatureDeleted. A row whose deletion was taken back is read again.
   HRESULT requireNotDeleted() noexcept;
-  HRESULT RequireNotTakenBack() noexcept override;
+  HRESULT RequireStoredValues() noexcept override;
   HRESULT StartNextRecord() noexcept override;
   HRESULT PeekValue(int32_t index, VARIANT* value) noexcept override;
   // Gives a new row another ObjectID.
@@ -57,25 +56,16 @@ class RowStore : public FeatureEntry<RowStore, IRowImpl, IHeldRow> {
   HRESULT get_ValidationStatusFlag1(VARIANT_BOOL* value) noexcept override { return getStatusBit(1, value); }
 
  private:
-  // A Store without newer changes repeats stored ones that were taken back. An edit is refused if others have replaced
-  // a shape that this row object has changed.
-  enum class Purpose : uint8_t { Read, Store, Edit };
-
   template <class Notify>
   HRESULT store(Notify&& notify) noexcept;
   template <class Call>
   HRESULT storeWithClassCall(Call&& call) noexcept;
-  bool mustBeReadAgain() noexcept;
-  bool wasTakenBack() noexcept;
-  // Reads the row again if data was taken back since it was read.
-  HRESULT readAgainIfOutdated(Purpose purpose) noexcept;
-  void readAgain(Purpose purpose);
-  void takeOver(IRow& stored, Purpose purpose);
-  // Returns 0 if it is not known.
-  uint32_t shapeChecksumIn(IRow& stored, int32_t shapeField);
+  void readAgain();
+  void takeOver(IRow& stored);
   HRESULT putStatusBit(int16_t bit, VARIANT_BOOL value) noexcept;
   HRESULT getStatusBit(int16_t bit, VARIANT_BOOL* value) noexcept;
 
+  uint64_t rollbacks_ = 0;  // those of the workspace when this row object was last stored
   // The table sets and reads these values. The row does not interpret them.
   VARIANT_BOOL ownerFlagA_ = VARIANT_FALSE;
   VARIANT_BOOL ownerFlagB_ = VARIANT_FALSE;

@@ -55,11 +55,10 @@ class FeatureSplit {
       : source_(source), row_(source), splitter_(splitter), options_(options), type_(splittableShapeType(source)) {}
 
   Ref<ISet> run() {
+    AtomicRowChange change(source_);
     readAgain();
     requireStorableSource();
     const SplitPieces pieces = divideShape();
-
-    AtomicRowChange change(source_);
     const auto special = options_.keepsSource ? query<ISpecialDatasetSplit>(source_.owner()) : nullptr;
     if (special) check(special->InitLocationReferencing(&row_));
     try {
@@ -79,7 +78,6 @@ class FeatureSplit {
     if (special) notifySpecialDatasets(*special);
     Ref<ISet> result = newFeatureSet(created_);
     change.commit();
-    source_.onComputed();
     return result;
   }
 

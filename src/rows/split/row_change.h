@@ -15,7 +15,6 @@ class SavedRow {
   explicit SavedRow(Feature& row);
   // Call it once the stored changes are rolled back.
   void restore() noexcept;
-  Feature& row() const noexcept { return *row_; }
 
  private:
   struct SavedSlot {
