@@ -32,16 +32,4 @@ struct ITableWriteCounts : IUnknown {
   virtual HRESULT get_WriteCounts(TableWriteCounts* counts) noexcept = 0;
 };
 
-// Implemented by stored tables. Numbers are those of the workspace's writes, and only grow.
-struct ITableWriteHistory : IUnknown {
-  static constexpr Guid iid{"5B1D7C36-2E0F-4A6B-9C57-3A1E8F60D2B4"};
-  // The last write that has not been taken back.
-  virtual HRESULT get_LastWrite(int64_t* number) noexcept = 0;
-  // Whether a rollback, an undo or the end of an edit session has taken the write back. A redo restores it.
-  virtual HRESULT WasTakenBack(int64_t number, VARIANT_BOOL* was) noexcept = 0;
-  // Whether a rollback has removed the row since it was read, so that its ObjectID may be another row's now. `readAt`
-  // is the number of reversals in this process at that time.
-  virtual HRESULT WasRowTakenBack(int64_t oid, uint64_t readAt, VARIANT_BOOL* was) noexcept = 0;
-};
-
 }  // namespace vorn

@@ -488,14 +488,12 @@ void Connection::detectRollback(int cause) noexcept {
   }
   ++rollbacks_;
   countReversal();
-  takenBackWrites_.add(writesBeforeTransaction_, lastWrite());
 }
 
 // If the innermost change cannot be rolled back by itself, the whole transaction is.
-void Connection::rollBack(std::optional<int64_t> writesBeforeChange) noexcept {
+void Connection::rollBack(Extent extent) noexcept {
   ++rollbacks_;
   countReversal();
-  takenBackWrites_.add(writesBeforeChange.value_or(writesBeforeTransaction_), lastWrite());
   if (sqlite3_get_autocommit(database_)) return;  // SQLite has rolled back already
   parkReaders();
   ignoreFailure([&] { keepSequences(); });
@@ -505,10 +503,10 @@ void Connection::rollBack(std::optional<int64_t> writesBeforeChange) noexcept {
     wasMemoryShort_ |= result == SQLITE_NOMEM;
     return result == SQLITE_DONE;
   };
-  if (writesBeforeChange && succeeds(rollBackChange_) && succeeds(releaseChange_)) return;
+  const bool isNested = extent == Extent::InnermostChange;
+  if (isNested && succeeds(rollBackChange_) && succeeds(releaseChange_)) return;
   isRollbackDue_ = !succeeds(rollBackAll_);
-  if (writesBeforeChange && state_ == State::User) state_ = State::RolledBack;
-  takenBackWrites_.add(writesBeforeTransaction_, lastWrite());
+  if (isNested && state_ == State::User) state_ = State::RolledBack;
 }
 
 Connection::Settings::Settings(Connection& connection, std::initializer_list<int> settings, bool on) noexcept
@@ -528,7 +526,7 @@ Connection::Settings::~Settings() {
 }
 
 // The sequences stay as they are, because no rowid may be issued twice.
-void Connection::undo(int64_t writesBefore, const std::function<void()>& restore) {
+void Connection::undo(const std::function<void()>& restore) {
   parkReaders();
   {
     // A write then changes only the rows that it names. The last setting protects the tables of an R-tree from all
@@ -541,7 +539,6 @@ void Connection::undo(int64_t writesBefore, const std::function<void()>& restore
   }
   ++rollbacks_;
   countReversal();
-  takenBackWrites_.add(writesBefore, lastWrite());
 }
 
 // SQLite needs memory to roll back after a change of the schema. If there was none, the transaction is still open, and
@@ -644,7 +641,6 @@ bool Connection::startTransaction() {
   parkReaders();
   wasMemoryShort_ = false;
   execute("BEGIN IMMEDIATE");
-  writesBeforeTransaction_ = lastWrite();
   state_ = State::User;
   return true;
 }
@@ -712,7 +708,6 @@ uint64_t Connection::beforeWaitingWrite() {
     lostBatches_.reserve(lostBatches_.size() + 1);  // endLostBatch must not fail
     waitingBoxes_.clear();
     execute("BEGIN IMMEDIATE");
-    writesBeforeTransaction_ = lastWrite();
     state_ = State::Waiting;
     ++batch_;
   }
@@ -758,10 +753,7 @@ bool Connection::wasLost(uint64_t batch) const noexcept {
 }
 
 Connection::Change::Change(Connection& connection, Purpose purpose)
-    : connection_(connection),
-      nested_(connection.openChanges_ || connection.inTransaction()),
-      purpose_(purpose),
-      writesBefore_(connection.lastWrite()) {
+    : connection_(connection), nested_(connection.openChanges_ || connection.inTransaction()), purpose_(purpose) {
   connection_.requireWritable(purpose);
   connection_.flush();
   connection_.parkReaders();
@@ -770,7 +762,6 @@ Connection::Change::Change(Connection& connection, Purpose purpose)
     connection_.setWaitsForDisk(purpose != Purpose::Provisional);
   }
   connection_.run(nested_ ? "SAVEPOINT change" : "BEGIN IMMEDIATE");
-  if (!nested_) connection_.writesBeforeTransaction_ = writesBefore_;
   ++connection_.openChanges_;
   connection_.openOperations_ += purpose_ == Purpose::EditOperation;
 }
@@ -791,7 +782,7 @@ void Connection::Change::rollBack() noexcept {
   if (!nested_)
     connection_.rollBack();
   else if (!sqlite3_get_autocommit(connection_.database_))
-    connection_.rollBack(writesBefore_);
+    connection_.rollBack(Extent::InnermostChange);
 }
 
 void Connection::Change::commit() {

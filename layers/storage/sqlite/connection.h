@@ -23,7 +23,6 @@
 #include "platform/failure.h"
 #include "storage/schema/waiting_boxes.h"
 #include "storage/sqlite/file.h"
-#include "storage/sqlite/taken_back_writes.h"
 
 namespace vorn::storage {
 
@@ -249,7 +248,6 @@ class Connection {
     Connection& connection_;
     const bool nested_;
     const Purpose purpose_;
-    const int64_t writesBefore_;
     bool open_ = true;
   };
 
@@ -284,17 +282,13 @@ class Connection {
     size_t count_ = 0;
   };
 
-  // Undoes all writes after the number `writesBefore` of lastWrite. `restore` writes the old rows back, which runs no
-  // triggers and is allowed in spatial indexes, too. For everybody else it is a rollback. If this throws, nothing was
-  // undone.
-  void undo(int64_t writesBefore, const std::function<void()>& restore);
+  // Undoes writes: `restore` writes the old rows back, which runs no triggers and is allowed in spatial indexes, too.
+  // For everybody else it is a rollback. If this throws, nothing was undone.
+  void undo(const std::function<void()>& restore);
 
   // From now on, nothing waits for the disk: the file is needed only while this process runs.
   void makeTemporary();
 
-  // The number of the latest change of a row.
-  int64_t lastWrite() const noexcept { return sqlite3_total_changes64(database_); }
-  const TakenBackWrites& takenBackWrites() const noexcept { return takenBackWrites_; }
   // Increases with every rollback. A cache of file contents compares it to detect that it is stale.
   uint64_t rollbacks() const noexcept { return rollbacks_; }
   // The number of rows written to a table. All code that writes a client's rows must add to it, as RowWriter does.
@@ -407,8 +401,8 @@ class Connection {
   void setWaitsForDisk(bool waits);
   void endLostBatch() noexcept;
   void commit();
-  // Rolls back the whole transaction, or the innermost change, given the number of the last write before it.
-  void rollBack(std::optional<int64_t> writesBeforeChange = {}) noexcept;
+  enum class Extent : uint8_t { Transaction, InnermostChange };
+  void rollBack(Extent extent = Extent::Transaction) noexcept;
   void detectRollback(int cause) noexcept;
   void finishRollback();
   void returnToCache(sqlite3_stmt* statement, uint32_t generation) noexcept;
@@ -427,8 +421,6 @@ class Connection {
   Foreign foreign_;
   State state_ = State::Idle;
   uint64_t rollbacks_ = 0;
-  int64_t writesBeforeTransaction_ = 0;  // the number of the last one
-  TakenBackWrites takenBackWrites_;
   uint64_t clientWrites_ = 0;
   std::unordered_map<std::u16string, uint64_t> rowWrites_;
   SchemaMark schemaWithAllTables_;

@@ -119,8 +119,7 @@ const UndoRecorder::Table& UndoRecorder::describe(const std::string& name) {
 
 // --- Log -----------------------------------------------------------------------------------------
 
-UndoLog::UndoLog(UndoRecorder& recorder)
-    : recorder_(recorder), connection_(recorder.connection_), writesBefore_(connection_.lastWrite()) {
+UndoLog::UndoLog(UndoRecorder& recorder) : recorder_(recorder), connection_(recorder.connection_) {
   openSavepoint();
   recorder_.log_ = this;
 }
@@ -206,7 +205,7 @@ void UndoLog::undo() {
     if (isLost_) throw Failure(E_OUTOFMEMORY, u"There was no memory to record what would have to be undone.");
     if (savepoint_) recorder_.schemaVersion_.reset();
     savepoint_.reset();
-    if (isSettled_ && !connection_.wasRolledBack()) connection_.undo(writesBefore_, [&] { restore(); });
+    if (isSettled_ && !connection_.wasRolledBack()) connection_.undo([&] { restore(); });
   } catch (...) {
     resume();
     throw;

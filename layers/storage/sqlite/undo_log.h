@@ -99,7 +99,6 @@ class UndoLog {
 
   UndoRecorder& recorder_;
   Connection& connection_;
-  const int64_t writesBefore_;
   const std::shared_ptr<WrittenRows> written_ = std::make_shared<WrittenRows>();
   // The rows that the operation has written, each as it was before the operation. So neither their order matters, nor
   // whether a failed statement has taken a write back.

@@ -53,15 +53,15 @@ class Table final
           When<TableSessionChanges>, When<TableRowCreation>, TableSubtypes, TableSchemaLock, TableFieldIndexes,
           TableGlobalId, TableIdSetFilter, When<TableRowLookups>, When<TableFeatureClassImpl>, TableRowWrite,
           Also<ITableWrite, ITableWrite2>, TableSetWrite, TableStoredClass, TableEvents, TableUndoReport,
-          TableWriteCounter, TableModelInfo, When<TableShapeSettings>, When<TableReferenceEdit>,
-          TableRegistration, TableRelationshipClasses, When<TableAsRelationshipClass>,
-          When<Also<IRelationshipClass, RelationshipMethods>>, When<Also<IRelationshipClass2, RelationshipMethods>>,
-          When<Also<IRelationshipClass3, RelationshipMethods>>, When<RelationshipMethods>, When<RelationshipRowMethods>,
-          When<RelatedRowSearchMethods>, When<RelatedObjectIdMethods>, TableGlobalIdEdit, TableAttachments,
-          AttachmentTableFields, AttachmentTableRemoval, TableTransformWrite, TableRedrawArea, TableLoadMode,
-          When<TableObjectIdGeneration>, When<TableGlobalIdGeneration>, Also<IValidation, IValidation2>,
-          TableValidation, TableRowValidation, TableDescription, DatasetMetadata, When<TableTopologyMember>,
-          When<TableTopologyParticipation>, When<TableNetworkMember>, TableReplacedRows, Extends<WorkspaceMember>> {
+          TableWriteCounter, TableModelInfo, When<TableShapeSettings>, When<TableReferenceEdit>, TableRegistration,
+          TableRelationshipClasses, When<TableAsRelationshipClass>, When<Also<IRelationshipClass, RelationshipMethods>>,
+          When<Also<IRelationshipClass2, RelationshipMethods>>, When<Also<IRelationshipClass3, RelationshipMethods>>,
+          When<RelationshipMethods>, When<RelationshipRowMethods>, When<RelatedRowSearchMethods>,
+          When<RelatedObjectIdMethods>, TableGlobalIdEdit, TableAttachments, AttachmentTableFields,
+          AttachmentTableRemoval, TableTransformWrite, TableRedrawArea, TableLoadMode, When<TableObjectIdGeneration>,
+          When<TableGlobalIdGeneration>, Also<IValidation, IValidation2>, TableValidation, TableRowValidation,
+          TableDescription, DatasetMetadata, When<TableTopologyMember>, When<TableTopologyParticipation>,
+          When<TableNetworkMember>, TableReplacedRows, Extends<WorkspaceMember>> {
  public:
   static constexpr ClassInfo about{
       .clsid = Guid("0C7A4E52-9B1D-4F6A-8E33-5D2B7C90A1F4"), .name = u"StoredTable", .isCreatable = false};
