@@ -88,8 +88,9 @@ struct IRelClassEnumRowPairs : IUnknown {
 //   already. So a client can delete an origin and its parts in any order.
 // - Every method that deletes rows does this, including the cursors of IStoredClassImpl, which are silent only about
 //   their own row. IWorkspace::ExecuteSQL does not. Nor does changing a key affect the rows that held the old value.
-// - In a folder workspace that is being edited, the effects are edits too, of the rows that clients see then. Saving
-//   also has them on the rows that other clients have related to a deleted one since.
+// - In a folder workspace that is being edited, the effects are edits too, of the rows that clients see then. Rows
+//   that other clients relate to a deleted one before the session is saved keep its key; IValidation finds parts
+//   without an origin.
 // - A session of a single table (CLSID_EditSession) has these effects when it is saved.
 // - A new row that is undone, aborted or discarded has no effects. Rows that hold its key keep it, because they may
 //   have held it before.

@@ -292,8 +292,7 @@ struct IWorkspaceEditState : Unused<IUnknown, 3, 4> {
 // - Some tables can only be read meanwhile: those without an ObjectID (error::NoOidField), those that were created with
 //   plain SQL (error::ClassNotRegistered), and one whose delta table would replace another table (error::TableExists).
 // - Schema changes take effect at once, and are neither undone nor discarded. While a table has pending edits, no
-//   client can change its fields, or make it the origin of a relationship class without a table, and only the workspace
-//   that is being edited can delete it (error::LockRefused).
+//   client can change its fields, and only the workspace that is being edited can delete it (error::LockRefused).
 struct IWorkspaceEdit2 : IWorkspaceEdit {
   static constexpr Guid iid{"8F8ABB0B-8C4B-4499-938D-4D8E470888E2"};
   // Restores the operation that was undone last; S_FALSE if there is none. No operation may be open.

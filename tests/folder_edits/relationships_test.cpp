@@ -139,23 +139,5 @@ INSTANTIATE_TEST_SUITE_P(
                          }}),
     [](const auto& each) { return std::string(each.param.name); });
 
-// Saving could not tell the rows that hold the key of a deleted origin from those that others have related to it.
-TEST(NewRelationshipClassTest, NeedsAnOriginWithoutPendingEdits) {
-  Town town(CLSID_FolderWorkspaceFactory);
-  check(getRow(town.pipes, 1)->Delete());
-  RelationshipClassDefinition definition{.name = u"PipeStreets",
-                                         .origin = query<IObjectClass>(town.pipes),
-                                         .destination = query<IObjectClass>(town.streets),
-                                         .originPrimaryKey = u"OBJECTID",
-                                         .originForeignKey = u"Code"};
-  const auto create = [&] {
-    return query<IWorkspaceDatasetCreation>(town.workspace)
-        ->CreateRelationshipClass(nullptr, &definition, Ref<IRelationshipClass>().out());
-  };
-  EXPECT_EQ(create(), error::LockRefused);
-  check(town.edit->StopEditing(VARIANT_TRUE));
-  EXPECT_EQ(create(), S_OK) << lastError();
-}
-
 }  // namespace
 }  // namespace vorn

@@ -5,8 +5,10 @@
 #include <random>
 
 #include <vorn/edit_sessions.h>
+#include <vorn/validation.h>
 
 #include "relationship_objects/related.h"
+#include "selections/selections.h"
 
 namespace vorn::stored {
 namespace {
@@ -16,22 +18,21 @@ class HeldRelationsTest : public RelatedTest {
   HeldRelationsTest() : RelatedTest(CLSID_FolderWorkspaceFactory) {}
 };
 
-TEST_F(HeldRelationsTest, TheEndOfTheSessionCarriesItsDeletionsOver) {
+TEST_F(HeldRelationsTest, KeepTheKeyOfARowThatTheEndOfTheSessionDeletes) {
   const auto owners = table(u"Owners"), pets = table(u"Pets"), limbs = table(u"Limbs");
   relate(u"Keeps", owners, pets);
   relate(u"Has", owners, limbs, {.isComposite = true});
-  relate(u"Feeds", owners, pets, {.destinationKey = u"OBJECTID"});
+  const auto feeds = relate(u"Feeds", owners, pets, {.destinationKey = u"OBJECTID"});
   const auto edit = query<IWorkspaceEdit>(workspace);
+  std::vector<int64_t> parts;
   for (const bool saves : {true, false}) {
-    const int32_t kept = add(owners), pet = add(pets), limb = add(limbs), moved = add(limbs), freed = add(limbs);
+    const int32_t pet = add(pets), limb = add(limbs);
     int32_t owner = add(owners);
     check(edit->StartEditing());
-    check(edit->StartEditOperation());
     if (saves)
       check(getRow(owners, owner)->Delete());
     else
-      owner = add(owners);  // the end of the session deletes it again
-    check(edit->StopEditOperation());
+      owner = add(owners);
 
     const auto elsewhere = openWorkspace(folder.file());
     const auto seen = objectAt(openTable(elsewhere, u"Owners"), owner);
@@ -44,25 +45,16 @@ TEST_F(HeldRelationsTest, TheEndOfTheSessionCarriesItsDeletionsOver) {
     connect(u"Keeps", u"Pets", pet);
     connect(u"Feeds", u"Pets", pet);
     connect(u"Has", u"Limbs", limb);
-    connect(u"Has", u"Limbs", moved);
-    connect(u"Has", u"Limbs", freed);
-    if (saves) {  // these edits go elsewhere before the row is deleted
-      check(edit->StartEditOperation());
-      for (const auto& [id, newOwner] : {std::pair(moved, kept), std::pair(freed, 999)}) {
-        const auto row = getRow(limbs, id);
-        setValue(row, kParent, newOwner);
-        check(row->Store());
-      }
-      check(edit->StopEditOperation());
-    }
     EXPECT_EQ(edit->StopEditing(flag(saves)), S_OK) << lastError();
 
     EXPECT_EQ(count(owners, among({owner})), 0);
-    // A new row that is taken back leaves what others have related to it.
-    EXPECT_EQ(valueOf(getRow(pets, pet), kParent).vt, saves ? VT_NULL : VT_I4);
-    EXPECT_EQ(count(query<ITable>(openRelation(workspace, u"Feeds"))), saves ? 0 : 1);
-    EXPECT_EQ(count(limbs, among({limb})), saves ? 0 : 1);
-    EXPECT_EQ(count(limbs, among({moved, freed})), 2);
+    EXPECT_EQ(valueOf(getRow(pets, pet), kParent).lVal, owner);
+    EXPECT_EQ(valueOf(getRow(limbs, limb), kParent).lVal, owner);
+    parts.push_back(limb);
+    EXPECT_EQ(count(query<ITable>(feeds)), std::ssize(parts));
+    Ref<ISelectionSet> invalid;
+    EXPECT_EQ(query<IValidation>(limbs)->Validate(nullptr, nullptr, invalid.out()), S_OK) << lastError();
+    EXPECT_EQ(oidsOf(searchIn(invalid)), parts);
   }
 }
 

@@ -25,7 +25,7 @@ bool Cascade::canReach(Table& table) {
 }
 
 Cascade::Cascade(Table& table, IdList ids) : workspace_(table.workspace()), mark_(table.schemaReadAt()) {
-  if (!workspace_.isApplyingEdits()) findDependents(table.schema()->id, ids);
+  findDependents(table.schema()->id, ids);
 }
 
 Cascade Cascade::ofSession(Table& table, int64_t id) {
@@ -37,62 +37,34 @@ Cascade Cascade::ofSession(Table& table, int64_t id) {
     const KeyReference& reference = rule.reference;
     std::vector<int64_t> left = cascade.holdersLeftBehind(reference, ids);
     if (!left.empty() && findDeltaTable(cascade.workspace_.connection(), reference.key.table->id)) {
-      if (cascade.withLastingKey(reference.key, ids).empty()) continue;
+      if (cascade.hasNewKey(reference.key, id)) continue;
       // The session may have given the key to another row, whose record is saved later.
-      const std::string edited =
-          fmt::format("{} WHERE {} = 0 AND", deltaTableOf(*reference.key.table), toUtf8(kDeltaIsDeleted));
-      left = cascade.withoutKeyIn(edited, reference, left);
+      left = cascade.withoutRecordedKey(reference, left);
     }
     cascade.apply(rule, std::move(left));
   }
   return cascade;
 }
 
-Cascade::Cascade(Workspace& workspace) : workspace_(workspace), mark_(workspace.connection().schemaMark()) {}
-
-void Cascade::watch(Table& table, IdList ids) {
-  const auto rules = ids.empty() ? nullptr : workspace_.cascadeRules(mark_, table.schema()->id);
-  if (!rules) return;
-  for (const DeleteRule& rule : rules->onDelete) {
-    const auto& [key, holder] = rule.reference;
-    const std::vector<int64_t> lasting = withLastingKey(key, ids);
-    std::string others = fmt::format("SELECT {0} FROM {1} WHERE {2} IN (SELECT +{3} FROM {4} WHERE {0} {5})", kRowId,
-                                     holder.table->sqlName, holder.field().sqlName, key.field().sqlName,
-                                     key.table->sqlName, amongIds(lasting));
-    if (findDeltaTable(workspace_.connection(), holder.table->id))
-      others += fmt::format(" AND {0} NOT IN (SELECT {0} FROM {1})", kRowId, deltaTableOf(*holder.table));
-    std::vector<int64_t> holders = selectIds(others, lasting);
-    if (!holders.empty()) watched_.emplace_back(rule, std::move(holders));
-  }
-}
-
-void Cascade::findLeftBehind() {
-  for (const auto& [rule, holders] : watched_)
-    apply(rule, withoutKeyIn(rule.reference.key.table->sqlName + " WHERE", rule.reference, holders));
-}
-
-// Returns those of the holders whose key is in none of these rows of the key's table or of its delta table.
-std::vector<int64_t> Cascade::withoutKeyIn(const std::string& rows, const KeyReference& reference, IdList holders) {
+// Returns those of the holders whose key no edited row has.
+std::vector<int64_t> Cascade::withoutRecordedKey(const KeyReference& reference, IdList holders) {
   const auto& [key, holder] = reference;
-  return selectIds(
-      fmt::format("SELECT {0} FROM {1} WHERE {0} {2} AND {3} NOT IN (SELECT +{4} FROM {5} {4} IS NOT NULL)", kRowId,
-                  holder.table->sqlName, amongIds(holders), holder.field().sqlName, key.field().sqlName, rows),
-      holders);
+  return selectIds(fmt::format("SELECT {0} FROM {1} WHERE {0} {2} AND {3} NOT IN "
+                               "(SELECT +{4} FROM {5} WHERE {6} = 0 AND {4} IS NOT NULL)",
+                               kRowId, holder.table->sqlName, amongIds(holders), holder.field().sqlName,
+                               key.field().sqlName, deltaTableOf(*key.table), toUtf8(kDeltaIsDeleted)),
+                   holders);
 }
 
-// Returns the rows on which others depend by this key when an edit session deletes them from the table; see ofSession.
-std::vector<int64_t> Cascade::withLastingKey(const KeyColumn& key, IdList ids) {
-  if (!findDeltaTable(workspace_.connection(), key.table->id)) return {ids.begin(), ids.end()};
-  return selectIds(fmt::format("SELECT {rowid} FROM {table} AS stored WHERE {rowid} {among} AND NOT EXISTS "
-                               "(SELECT 1 FROM {delta} AS edit WHERE edit.{rowid} = stored.{rowid} "
-                               "AND (edit.{isNew} <> 0 OR edit.{key} IS NOT stored.{key}))",
-                               fmt::arg("rowid", kRowId), fmt::arg("among", amongIds(ids)),
-                               fmt::arg("table", key.table->sqlName), fmt::arg("key", key.field().sqlName),
-                               fmt::arg("delta", deltaTableOf(*key.table)), fmt::arg("isNew", toUtf8(kDeltaIsNew))),
-                   ids);
+// Whether an edit session has inserted the row or changed its key.
+bool Cascade::hasNewKey(const KeyColumn& key, int64_t id) {
+  const std::string select = fmt::format(
+      "SELECT 1 FROM {table} AS stored JOIN {delta} AS edit ON edit.{rowid} = stored.{rowid} "
+      "WHERE stored.{rowid} = ? AND (edit.{isNew} <> 0 OR edit.{key} IS NOT stored.{key})",
+      fmt::arg("rowid", kRowId), fmt::arg("table", key.table->sqlName), fmt::arg("key", key.field().sqlName),
+      fmt::arg("delta", deltaTableOf(*key.table)), fmt::arg("isNew", toUtf8(kDeltaIsNew)));
+  return workspace_.connection().prepare(select, id).number();
 }
-
-bool Cascade::isRecorded() { return workspace_.isEditingTables() && !workspace_.isApplyingEdits(); }
 
 // Keys are cleared last, because the rows that hold them may yet be deleted through another relationship class.
 void Cascade::run() {
@@ -124,7 +96,7 @@ void Cascade::apply(const DeleteRule& rule, std::vector<int64_t> holders) {
 // Returns the rows that hold a key of these rows, unless another row has that key too. The unary plus makes the
 // holder's column decide how values compare, as in a search for the key; so that column's index is used.
 std::vector<int64_t> Cascade::holdersLeftBehind(const KeyReference& reference, IdList ids) {
-  if (isRecorded()) return EditedRows(workspace_).holdersLeftBehind(reference, ids);
+  if (workspace_.isEditingTables()) return EditedRows(workspace_).holdersLeftBehind(reference, ids);
   // The first form searches the indexes of both keys and needs no temporary table. SQLite evaluates its search for
   // another row with the key just once. Only if there is one, each holder is compared with it, because the columns may
   // compare differently. For many rows with the same key, that would take too long.
@@ -154,7 +126,7 @@ void Cascade::remove(const Batch& batch) {
   findDependents(classId, ids);
   if (batch.parts) toDelete_.push_back({batch.parts->holder.table, holdersLeftBehind(*batch.parts, ids)});
   if (Table* open = workspace_.findOpen(classId)) deleted_.try_emplace(classId, *open).first->second.add(ids);
-  if (isRecorded())
+  if (workspace_.isEditingTables())
     EditedRows(workspace_).remove(*batch.table, ids);
   else
     RowWriter(workspace_.connection(), batch.table).removeAll(ids);
@@ -167,7 +139,7 @@ void Cascade::clear(const KeyColumn& holder, IdList ids) {
   if (!holder.field().nullable)
     throw Failure(error::FieldNotNullable,
                   table.name + u"." + holder.field().name + u" refers to a row to be deleted.");
-  if (isRecorded())
+  if (workspace_.isEditingTables())
     EditedRows(workspace_).clear(holder, left);
   else
     clearStored(holder, left);
@@ -186,7 +158,7 @@ void Cascade::clearStored(const KeyColumn& holder, IdList ids) {
 }
 
 std::vector<int64_t> Cascade::existing(const TableSchema& table, IdList ids) {
-  if (isRecorded()) return EditedRows(workspace_).existing(table, ids);
+  if (workspace_.isEditingTables()) return EditedRows(workspace_).existing(table, ids);
   return selectIds(fmt::format("SELECT {0} FROM {1} WHERE {0} {2}", kRowId, table.sqlName, amongIds(ids)), ids);
 }
 

@@ -39,20 +39,6 @@ class Cascade {
   // taken back leaves the rows that hold its key as they are: they may have held it before.
   static Cascade ofSession(Table& table, int64_t id);
 
-  // The same for a folder workspace, whose session has already recorded the effects of its deletions. But other clients
-  // still see the deleted rows, and may have related others to them since:
-  //
-  //   Cascade cascade(workspace);
-  //   cascade.watch(table, ids);  // once for each table
-  //   ... write all edits to the stored rows, which deletes these ...
-  //   cascade.findLeftBehind();
-  //   cascade.run();
-  //
-  // A row that has a record in its delta table is not one of those, and stays as the session has left it.
-  explicit Cascade(Workspace& workspace);
-  void watch(Table& table, IdList ids);
-  void findLeftBehind();
-
   void run();
   // Notifies the sinks of the dependent rows' tables.
   void fireEvents() noexcept;
@@ -64,11 +50,9 @@ class Cascade {
     std::optional<KeyReference> parts;  // as in DeleteRule
   };
 
-  // Whether the rows are those of the edit sessions, which also record the effects.
-  bool isRecorded();
   void findDependents(int32_t classId, IdList ids);
-  std::vector<int64_t> withLastingKey(const KeyColumn& key, IdList ids);
-  std::vector<int64_t> withoutKeyIn(const std::string& rows, const KeyReference& reference, IdList holders);
+  bool hasNewKey(const KeyColumn& key, int64_t id);
+  std::vector<int64_t> withoutRecordedKey(const KeyReference& reference, IdList holders);
   void apply(const DeleteRule& rule, std::vector<int64_t> holders);
   std::vector<int64_t> holdersLeftBehind(const KeyReference& reference, IdList ids);
   void remove(const Batch& batch);
@@ -79,8 +63,7 @@ class Cascade {
 
   Workspace& workspace_;
   const Connection::SchemaMark mark_;
-  std::vector<std::pair<DeleteRule, std::vector<int64_t>>> watched_;  // the rows that others have related
-  std::list<Batch> toDelete_;                                         // unlike a deque, an empty list allocates nothing
+  std::list<Batch> toDelete_;  // unlike a deque, an empty list allocates nothing
   std::vector<std::pair<KeyColumn, std::vector<int64_t>>> toClear_;
 
   // The events to fire, by class id. Only a table that is open can have sinks.

@@ -17,19 +17,8 @@ std::vector<int64_t> EditedRows::existing(const TableSchema& table, IdList ids) 
   return workspace_.openTable(table.name)->idsOf(newFilter(u"*", {}, selections::idSetOf(ids).get()).get());
 }
 
-// Gives the rows records without a change. By these, saving knows that the session has seen them; see Cascade::watch.
-void EditedRows::keepAsTheyAre(Table& table, ICursor& rows) {
-  std::vector<int64_t> ids;
-  for (Ref<IRow> row; fetchRow(rows, row);) ids.push_back(requireObjectId(*row));
-  if (ids.empty() || !table.recordsWrites()) return;
-  Ref<ICursor> recording;  // an update cursor makes the records when it is opened
-  check(queryOrThrow<ITable>(table.editSession())
-            ->Update(newFilter(u"*", {}, selections::idSetOf(ids).get()).get(), VARIANT_TRUE, recording.out()));
-}
-
-// Returns the keys of these rows that no other row has. The rows that hold one of the other keys get records.
-std::vector<Variant> EditedRows::keysLeftBehind(const KeyField& key, const KeyField& held, Table& holderTable,
-                                                IdList ids) {
+// Returns the keys of these rows that no other row has.
+std::vector<Variant> EditedRows::keysLeftBehind(const KeyField& key, const KeyField& held, IdList ids) {
   IdSet gone;
   for (const int64_t id : ids) gone.add(id);
   KeySearch withSameKeys(key);
@@ -46,10 +35,7 @@ std::vector<Variant> EditedRows::keysLeftBehind(const KeyField& key, const KeyFi
     else
       kept.push_back(*heldKey);
   }
-  KeySearch staying(held);
-  for (const RelationKey& each : kept)
-    if (left.erase(each)) staying.add(each);
-  keepAsTheyAre(holderTable, *staying.open(newFilter(held.idAndKeyColumns()).get(), VARIANT_TRUE));
+  for (const RelationKey& each : kept) left.erase(each);
   std::vector<Variant> keys;
   for (const auto& [each, value] : left) keys.push_back(value);
   return keys;
@@ -64,8 +50,7 @@ std::vector<int64_t> EditedRows::holdersLeftBehind(const KeyReference& reference
     for (const int64_t id : ids) holders.add(Variant(id));  // no other row has the same ObjectID
   } else {
     const Ref<Table> keyTable = workspace_.openTable(key.table->name);
-    for (const Variant& value : keysLeftBehind({*keyTable, key.field().name}, held, *holderTable, ids))
-      holders.add(value);
+    for (const Variant& value : keysLeftBehind({*keyTable, key.field().name}, held, ids)) holders.add(value);
   }
   std::vector<int64_t> found;
   const Ref<ICursor> holding = holders.open(newFilter(held.idAndKeyColumns()).get(), VARIANT_TRUE);

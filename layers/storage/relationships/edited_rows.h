@@ -26,8 +26,7 @@ class EditedRows {
   void clear(const KeyColumn& holder, IdList ids);
 
  private:
-  static std::vector<Variant> keysLeftBehind(const KeyField& key, const KeyField& held, Table& holderTable, IdList ids);
-  static void keepAsTheyAre(Table& table, ICursor& rows);
+  static std::vector<Variant> keysLeftBehind(const KeyField& key, const KeyField& held, IdList ids);
 
   Workspace& workspace_;
 };

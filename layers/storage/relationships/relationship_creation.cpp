@@ -7,7 +7,6 @@
 #include "storage/relationships/relationship_properties.h"
 #include "storage/schema/fields.h"
 #include "storage/schema/indexes.h"
-#include "storage/workspace/schema_guard.h"
 #include "storage/workspace/workspace.h"
 
 namespace vorn::storage {
@@ -159,8 +158,6 @@ DatasetRow storeRelationshipClass(Workspace& workspace, int32_t container,
     indexKeyField(connection, table, properties.originForeignKey);
     indexKeyField(connection, table, properties.destinationForeignKey);
   } else {
-    // A pending deletion of an origin has had no effect on the rows with its key, because nothing related them yet.
-    if (!definition.relatesAttachments) requireChangeable(workspace, origin.id, origin.name, ClassChange::Fields);
     requireComparable(originKey, destinationKey);
     properties.originForeignKey = destinationKey.name;
     properties.save(connection, row.id);

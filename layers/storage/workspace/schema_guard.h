@@ -17,7 +17,7 @@ enum class ClassChange : uint8_t {
   Settings,  // pending edits stay valid, for example if an index, a subtype or a rule changes, or the name
   // The next two are also refused while the class has pending edits (see delta_tables.h), whoever made them. Undone
   // edits do not count, and a redo does not ask again.
-  Fields,    // or a relationship class by which rows of other tables depend on the class
+  Fields,
   Deletion,  // of the class and the tables that are dropped with it; an edit session may delete its own edits
 };
 // While a delta table has records, it cannot change, and can be deleted only with the class it belongs to.

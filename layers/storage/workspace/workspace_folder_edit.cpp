@@ -1,14 +1,11 @@
 #include "storage/workspace/workspace_folder_edit.h"
 
-#include <fmt/format.h>
-
 #include <set>
 #include <utility>
 
 #include "core/workspace/edit_steps.h"
 #include "core/workspace/reversals.h"
 #include "platform/or_throw.h"
-#include "storage/relationships/cascade.h"
 #include "storage/schema/delta_tables.h"
 #include "storage/table/table.h"
 #include "storage/workspace/workspace.h"
@@ -137,25 +134,12 @@ HRESULT WorkspaceSyntaxOption::get_Option(VARIANT_BOOL* option) noexcept {
 
 // --- Steps ---------------------------------------------------------------------------------------
 
-// Returns the rows that the session has deleted.
-std::vector<int64_t> WorkspaceFolderEdit::deletedRows(const TableSchema& table) {
-  std::vector<int64_t> ids;
-  if (!findDeltaTable(connection(), table.id)) return ids;
-  const auto delta = workspace().loadSchema(table.name + kDeltaSuffix);
-  Statement rows = connection().prepare(fmt::format("SELECT {} FROM {} WHERE {} <> 0", kRowId, delta->sqlName,
-                                                    delta->fields.at(delta->find(kDeltaIsDeleted)).sqlName));
-  while (rows.step()) ids.push_back(rows.integer(0));
-  return ids;
-}
-
-// Takes the step in all sessions, or in none if it fails. Saving also has effects on rows that other clients have
-// related to deleted ones: the caller fires their events, once the session is closed.
-std::optional<Cascade> WorkspaceFolderEdit::take(vornEditStep step) {
-  const std::vector<Ref<Table>> tables = openChangedTables(step);
+// Takes the step in all sessions, or in none if it fails.
+void WorkspaceFolderEdit::take(vornEditStep step) {
+  const std::vector<Ref<Table>> tables = openChangedTables(step);  // stay open until the end of the step
   std::vector<Ref<IOwnedEditSession>> sessions;
   for (const auto& [id, edited] : tables_)
     if (edited.session) sessions.push_back(queryOrThrow<IOwnedEditSession>(edited.session));
-  std::optional<Cascade> cascade;
   const auto end = [&](bool isCommitted) {
     isApplying_ = false;
     for (const auto& session : sessions) static_cast<void>(session->EndStep(flag(isCommitted)));
@@ -164,15 +148,7 @@ std::optional<Cascade> WorkspaceFolderEdit::take(vornEditStep step) {
     isApplying_ = isEndOfSession(step);
     using enum Connection::Change::Purpose;
     Connection::Change change(connection(), isApplying_ ? Write : Provisional);
-    if (step == vornEditStepSave) {
-      cascade.emplace(workspace());
-      for (const auto& table : tables) cascade->watch(*table, deletedRows(*table->currentSchema()));
-    }
     for (const auto& session : sessions) check(session->BeginStep(step));
-    if (cascade) {
-      cascade->findLeftBehind();
-      cascade->run();
-    }
     change.commit();
   } catch (...) {
     end(false);
@@ -184,7 +160,6 @@ std::optional<Cascade> WorkspaceFolderEdit::take(vornEditStep step) {
     countReversal();
   }
   hasUndoReport_ = step == vornEditStepUndo || step == vornEditStepRedo;
-  return cascade;
 }
 
 void WorkspaceFolderEdit::require(State expected) {
@@ -213,14 +188,13 @@ HRESULT WorkspaceFolderEdit::StopEditing(VARIANT_BOOL saveEdits) noexcept {
   return attempt<IWorkspaceEdit>([&] {
     require(saveEdits || state_ != State::InOperation ? State::Editing : State::InOperation);
     requireNoTransaction();
-    std::optional<Cascade> cascade = take(saveEdits ? vornEditStepSave : vornEditStepDiscard);
+    take(saveEdits ? vornEditStepSave : vornEditStepDiscard);
     state_ = State::Closed;
     // Not clear(): a session may hold the last reference to its delta table, which looks for itself in tables_ when it
     // is destroyed.
     static_cast<void>(std::exchange(tables_, {}));
     operations_ = done_ = 0;
     lock_.release();
-    if (cascade) cascade->fireEvents();
     workspace().fire(&IWorkspaceEditEvents::OnStopEditing, saveEdits);
   });
 }

@@ -4,7 +4,6 @@
 #pragma once
 
 #include <map>
-#include <optional>
 #include <vector>
 
 #include <vorn/edit_sessions.h>
@@ -17,10 +16,7 @@
 
 namespace vorn::storage {
 
-class Cascade;
-
 class Table;
-struct TableSchema;
 
 class WorkspaceFolderEdit : public WorkspaceEntry<WorkspaceFolderEdit, IWorkspaceEdit2> {
  public:
@@ -72,8 +68,7 @@ class WorkspaceFolderEdit : public WorkspaceEntry<WorkspaceFolderEdit, IWorkspac
   EditedTable& editedTable(Table& table);
   void start(EditedTable& edited);
   std::vector<Ref<Table>> openChangedTables(vornEditStep step);
-  std::vector<int64_t> deletedRows(const TableSchema& table);
-  std::optional<Cascade> take(vornEditStep step);
+  void take(vornEditStep step);
   HRESULT undoOrRedo(vornEditStep step, HRESULT (IWorkspaceEditEvents::*event)() noexcept) noexcept;
 
   State state_ = State::Closed;
