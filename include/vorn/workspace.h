@@ -285,7 +285,9 @@ struct IWorkspaceEditState : Unused<IUnknown, 3, 4> {
 //   fields that the operation has changed, unless that would break a unique index (error::DatabaseError).
 // - No transaction is open, and each edit commits by itself. Clients can group edits in transactions, which takes a
 //   fraction of the time for many edits. They must be ended before an undo, a redo and the end of the session. After an
-//   abort, a cursor that was opened in the transaction may leave out rows.
+//   abort, a cursor that was opened in the transaction may fail or leave out rows.
+// - Rows may be edited while a search of their table is open. But once edits of the table are undone, redone or
+//   aborted, or the session has ended, the search fails with error::CursorInvalidated.
 // - If saving fails, the session goes on. If the process ends, the edits are pending again in the next session. A power
 //   failure can undo the latest ones, because only saving waits for the disk.
 // - Only one client at a time can edit the workspace (error::LockRefused). Others can write to its tables meanwhile.

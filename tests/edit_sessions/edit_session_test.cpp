@@ -449,140 +449,100 @@ TEST_F(EditSessionTest, EndsWithTheCallersTransaction) {
   EXPECT_EQ(heightsOf(trees_), (Heights{{a_, 10}, {b_, 20}, {c_, 3}}));
 }
 
-TEST_F(EditSessionTest, KeepsOpenCursorsRight) {
+TEST_F(EditSessionTest, AnUpdateCursorKeepsEditsThatWereMadeSinceItReadTheRow) {
   const auto updating = update(table_, among({a_, b_}));
   const auto first = next(updating);
-  inOperation(session_, [&] { setHeights(table_, among({a_}), 10); });
+  setHeights(table_, among({a_}), 10);
   setValue(first, kSpecies, u"elm");
-  inOperation(session_, [&] { EXPECT_EQ(updating->UpdateRow(first.get()), S_OK) << lastError(); });
-  EXPECT_EQ(session_->UndoEditOperation(), S_OK) << lastError();
+  EXPECT_EQ(updating->UpdateRow(first.get()), S_OK) << lastError();
   EXPECT_EQ(valueOf(getRow(table_, a_), kHeight).lVal, 10);  // not what the cursor had read
   EXPECT_EQ(updating->UpdateRow(getRow(table_, a_).get()), E_FAIL);
   EXPECT_EQ(updating->DeleteRow(), S_OK) << lastError();
   EXPECT_EQ(updating->DeleteRow(), E_FAIL);
-
+  deleteRows(table_, among({b_}));
+  EXPECT_EQ(next(updating), nullptr);
   expectStopped(true);
-  EXPECT_EQ(updating->NextRow(Ref<IRow>().out()), error::CursorInvalidated);
-  EXPECT_EQ(heightsOf(trees_), (Heights{{b_, 2}, {c_, 3}}));
+  EXPECT_EQ(heightsOf(trees_), (Heights{{c_, 3}}));
+}
 
+TEST_F(EditSessionTest, ASearchReturnsEachRowOnceWhileEditsGoOn) {
+  for (int32_t i = 4; i < 9; ++i) addTree(trees_, i);
+  setHeights(table_, among({1, 2, 3}), 100);
+
+  // First come the rows 4 to 8, which the session has not touched, and then 1 to 3.
+  Heights found;
+  const auto cursor = search(table_);
+  const auto read = [&](int count) {
+    for (int i = 0; i < count; ++i)
+      if (const auto row = next(cursor)) {
+        EXPECT_TRUE(found.emplace(oidOf(row), valueOf(row, kHeight).lVal).second);
+      }
+  };
+  read(1);
+  setHeights(table_, among({4, 5}), 200);  // one was read already
+  deleteRows(table_, among({6}));
+  addTree(table_, 300);
+  read(4);
+  deleteRows(table_, among({2}));
+  read(9);
+  EXPECT_EQ(found, (Heights{{4, 4}, {5, 200}, {7, 7}, {8, 8}, {1, 100}, {3, 100}}));
+}
+
+TEST_F(EditSessionTest, OpenCursorsFailOnceEditsAreTakenBackOrTheSessionEnds) {
+  using Event = HRESULT (*)(IEditSession&);
+  static constexpr std::pair<const char*, Event> kEvents[] = {
+      {"undo", [](auto& session) { return session.UndoEditOperation(); }},
+      {"redo", [](auto& session) { return session.RedoEditOperation(); }},
+      {"abort",
+       [](auto& session) {
+         check(session.StartEditOperation());
+         setHeights(query<ITable>(&session), {}, 20);
+         return session.AbortEditOperation();
+       }},
+      {"save", [](auto& session) { return session.StopEditing(VARIANT_TRUE); }},
+      {"discard", [](auto& session) { return session.StopEditing(VARIANT_FALSE); }},
+  };
+  inOperation(session_, [&] { setHeights(table_, among({a_, b_}), 10); });
+  for (const auto& [name, event] : kEvents) {
+    SCOPED_TRACE(name);
+    const auto ended = search(table_);
+    while (next(ended)) continue;
+    const Ref<ICursor> open[] = {search(table_), update(table_)};
+    for (const auto& rows : open) EXPECT_TRUE(next(rows));
+    const auto inserting = openInsert(table_);
+    EXPECT_EQ(event(*session_), S_OK) << lastError();
+    for (const auto& rows : open)
+      for (int call = 0; call < 2; ++call) EXPECT_EQ(rows->NextRow(Ref<IRow>().out()), error::CursorInvalidated);
+    EXPECT_EQ(inserting->InsertRow(newBuffer(table_, {}).get(), nullptr), error::CursorInvalidated);
+    EXPECT_EQ(next(ended), nullptr);
+  }
+}
+
+TEST_F(EditSessionTest, ASearchFailsRatherThanMissRowsWhoseEditsEndUnnoticed) {
+  Ref<ICursor> rows;
+  const auto readFirstRow = [&](const Ref<ITable>& table) {
+    rows = search(table);
+    EXPECT_EQ(oidOf(next(rows)), c_);
+  };
+  rollBack([&] {
+    setHeights(table_, among({a_, b_}), 10);
+    readFirstRow(table_);
+  });
+  EXPECT_EQ(rows->NextRow(Ref<IRow>().out()), error::CursorInvalidated) << "the edits were rolled back";
+
+  setHeights(table_, among({a_, b_}), 10);
+  readFirstRow(tableOf(newSession(trees_)));
+  expectStopped(true);
+  EXPECT_EQ(rows->NextRow(Ref<IRow>().out()), error::CursorInvalidated) << "another session has ended";
+}
+
+TEST_F(EditSessionTest, SetTableKeepsTheOperations) {
   inOperation(session_, [&] { setHeights(table_, among({b_}), 20); });
   const Ref<ICursor> replaced[] = {update(table_, among({c_})), search(table_)};
   EXPECT_EQ(session_->SetTable(trees_.get()), S_OK) << lastError();
   for (const auto& rows : replaced) EXPECT_EQ(rows->NextRow(Ref<IRow>().out()), error::CursorInvalidated);
   EXPECT_EQ(session_->UndoEditOperation(), S_OK) << lastError();
-  EXPECT_EQ(heightsOf(table_), (Heights{{b_, 2}, {c_, 3}}));
-}
-
-TEST_F(EditSessionTest, ASearchReturnsEachRowOnceWhileEditsGoOn) {
-  enum End { kNone, kDiscard, kSave };
-  for (const End end : {kNone, kDiscard, kSave}) {
-    SCOPED_TRACE(end);
-    check(trees_->DeleteSearchedRows(nullptr));
-    std::vector<int64_t> ids;
-    for (int32_t i = 0; i < 8; ++i) ids.push_back(addTree(trees_, i));
-    setHeights(table_, among({ids[0], ids[1], ids[2]}), 100);
-
-    // First come the rows 3 to 7, which the session has not touched, and then 0 to 2.
-    Heights found;
-    const auto cursor = search(table_);
-    const auto read = [&](int count) {
-      for (int i = 0; i < count; ++i)
-        if (const auto row = next(cursor)) {
-          EXPECT_TRUE(found.emplace(oidOf(row), valueOf(row, kHeight).lVal).second);
-        }
-    };
-    read(1);
-    setHeights(table_, among({ids[3], ids[4]}), 200);  // one was read already
-    deleteRows(table_, among({ids[5]}));
-    addTree(table_, 300);
-    read(4);
-    deleteRows(table_, among({ids[1]}));
-    if (end != kNone) expectStopped(end == kSave);
-    read(9);
-    const int32_t last = end == kDiscard ? 2 : 100;
-    Heights expected{{ids[3], 3}, {ids[4], 200}, {ids[6], 6}, {ids[7], 7}, {ids[2], last}};
-    expected[ids[0]] = 100;  // was read before the end
-    if (end == kDiscard) expected[ids[1]] = 1;
-    EXPECT_EQ(found, expected);
-    expectStopped(false);
-    EXPECT_EQ(next(cursor), nullptr);
-  }
-}
-
-// The row gets another record, which comes before the one that the cursor has reached.
-TEST_F(EditSessionTest, AnOpenCursorReturnsARowThatIsEditedAgainAfterAnUndo) {
-  const auto edit = [&](int64_t id, int32_t height) {
-    inOperation(session_, [&] { setHeights(table_, among({id}), height); });
-  };
-  edit(b_, 20);
-  edit(a_, 10);
-  const auto cursor = search(table_);
-  Heights found;
-  while (const auto row = next(cursor)) {
-    EXPECT_TRUE(found.emplace(oidOf(row), valueOf(row, kHeight).lVal).second);
-    if (found.size() == 1) {
-      EXPECT_EQ(session_->UndoEditOperation(), S_OK) << lastError();
-    }
-    if (found.size() == 2) edit(a_, 11);
-  }
-  EXPECT_EQ(found, (Heights{{a_, 11}, {b_, 20}, {c_, 3}}));
-}
-
-// An undo removes the records that the cursors are about to read.
-TEST_F(EditSessionTest, OpenCursorsReturnTheRowsOfUndoneEdits) {
-  inOperation(session_, [&] { setHeights(table_, among({a_, b_}), 10); });
-  const auto reading = search(table_), updating = update(table_), watching = search(tableOf(newSession(trees_)));
-  Heights read, updated, watched;
-  const auto take = [](const Ref<ICursor>& cursor, Heights& found) {
-    const auto row = next(cursor);
-    EXPECT_TRUE(!row || found.emplace(oidOf(row), valueOf(row, kHeight).lVal).second);
-    return row;
-  };
-  take(reading, read);
-  const auto current = take(updating, updated);
-  EXPECT_EQ(session_->UndoEditOperation(), S_OK) << lastError();
-  setValue(current, kSpecies, u"elm");
-  EXPECT_EQ(updating->UpdateRow(current.get()), S_OK) << lastError();
-  while (take(reading, read)) continue;
-  while (take(watching, watched)) continue;
-  while (take(updating, updated)) continue;
-  EXPECT_EQ(read, original_);
-  EXPECT_EQ(watched, original_);
-  EXPECT_EQ(updated, (Heights{{a_, 10}, {b_, 2}, {c_, 3}}));
-  expectStopped(true);
-  EXPECT_EQ(heightsOf(trees_), original_);
-  EXPECT_EQ(speciesOf(trees_, a_), u"elm");
-}
-
-TEST_F(EditSessionTest, AnOpenUpdateCursorLeavesOutRowsThatAreGone) {
-  const auto deleteRow = [&] { inOperation(session_, [&] { deleteRows(table_, among({b_})); }); };
-  const auto undo = [&] { EXPECT_EQ(session_->UndoEditOperation(), S_OK) << lastError(); };
-  const struct {
-    const char* name;
-    std::function<void()> before, after;  // the cursor is opened
-  } cases[] = {
-      {"deleted", [] {}, deleteRow},
-      {"deleted again", [&] { deleteRow(), undo(); },
-       [&] { EXPECT_EQ(session_->RedoEditOperation(), S_OK) << lastError(); }},
-      {"insertion undone", [&] { inOperation(session_, [&] { addTree(table_, 4); }); }, undo},
-      {"insertion aborted",
-       [&] {
-         EXPECT_EQ(session_->StartEditOperation(), S_OK) << lastError();
-         addTree(table_, 4);
-       },
-       [&] { EXPECT_EQ(session_->AbortEditOperation(), S_OK) << lastError(); }},
-  };
-  for (const auto& [name, before, after] : cases) {
-    SCOPED_TRACE(name);
-    before();
-    const auto cursor = update(table_);
-    Heights found{{oidOf(next(cursor)), 1}};
-    after();
-    while (const auto row = next(cursor)) found.emplace(oidOf(row), valueOf(row, kHeight).lVal);
-    EXPECT_EQ(found, heightsOf(table_));
-    expectStopped(false);
-    EXPECT_EQ(session_->StartEditing(), S_OK) << lastError();
-  }
+  EXPECT_EQ(heightsOf(table_), original_);
 }
 
 TEST_F(EditSessionTest, RecordsSingleRowsForATable) {

@@ -231,6 +231,7 @@ class EditSimulation {
       return record == records_.end() || !(record->second.isTouched || redoes);
     };
     std::erase_if(operation, isRolledBack);
+    isReadingInvalid_ |= !operation.empty();
     for (auto& [id, change] : operation) {
       Record& record = records_[id];
       if (change.isDeleted) std::swap(record.edits.isDeleted, *change.isDeleted);
@@ -303,8 +304,7 @@ class EditSimulation {
   void stop(bool saves) {
     const HRESULT result = session_->StopEditing(flag(saves));
     EXPECT_TRUE(result == S_OK || (isInTransaction_ && result == S_FALSE)) << lastError();
-    // If the transaction is aborted, the edits are pending again, but no longer those of the search.
-    if (isInTransaction_) reading_ = nullptr;
+    isReadingInvalid_ = true;
     if (saves) saved_ = shown();
     records_.clear();
     for (const auto& [id, tree] : saved_) records_[id] = {.stored = tree, .edits = {}};
@@ -315,8 +315,13 @@ class EditSimulation {
 
   // --- Comparison ---
 
-  // Reads on in a search that stays open over edits and sessions. It returns each tree as it is then.
+  // Reads on in a search that stays open over edits. It returns each tree as it is then, until edits are taken back or
+  // the session ends.
   void readOn(const Trees& trees) {
+    if (std::exchange(isReadingInvalid_, false) && reading_) {
+      EXPECT_EQ(reading_->NextRow(Ref<IRow>().out()), error::CursorInvalidated);
+      reading_ = nullptr;
+    }
     if (!reading_) {
       reading_ = search(table_, {}, pick(2));
       unread_ = trees;
@@ -416,6 +421,7 @@ class EditSimulation {
   std::map<int64_t, Record> records_;
   Trees saved_;
   Ref<ICursor> reading_;
+  bool isReadingInvalid_ = false;
   Trees unread_;
   std::vector<Operation> operations_;
   std::vector<Operation> undone_;  // those that were undone when the open operation started

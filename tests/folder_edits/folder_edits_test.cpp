@@ -508,6 +508,22 @@ TEST_F(FolderEditTest, AnUpdateOfManyRowsReachesAll) {
   check(edit->StopEditing(VARIANT_FALSE));
 }
 
+TEST_F(FolderEditTest, AnOpenSearchFailsOnceEditsOfItsTableAreUndoneOrTheSessionEnds) {
+  const auto shrubs = newTrees(workspace, u"Shrubs");
+  for (int32_t height = 1; height < 4; ++height) addTree(shrubs, height);
+  check(edit->StartEditing());
+  operate(edit, [&] { setHeights(trees, {}, 10); });
+  const Ref<ICursor> ofTrees[] = {search(trees), update(trees)};
+  for (const auto& rows : ofTrees) EXPECT_TRUE(next(rows));
+  const auto ofShrubs = search(shrubs);
+  EXPECT_TRUE(next(ofShrubs));
+  check(edit->UndoEditOperation());
+  for (const auto& rows : ofTrees) EXPECT_EQ(rows->NextRow(Ref<IRow>().out()), error::CursorInvalidated);
+  EXPECT_TRUE(next(ofShrubs));
+  check(edit->StopEditing(VARIANT_TRUE));
+  EXPECT_EQ(ofShrubs->NextRow(Ref<IRow>().out()), error::CursorInvalidated);
+}
+
 TEST_F(FolderEditTest, ASelectionFollowsUndo) {
   Ref<ISelectionSet> selection;
   check(edit->StartEditing());

@@ -232,29 +232,6 @@ TEST(FolderEditModelTest, CountsAndSearchesAmongManyIdsMatchTheWholeTable) {
     EXPECT_EQ(count(trees, among(ids)), std::ssize(found));
     EXPECT_EQ(count(trees, among(ids, u"Height < 10")), std::ssize(foundLow));
   }
-
-  // An undo turns records into stored rows again while the search goes on.
-  check(edit->StopEditing(VARIANT_TRUE));
-  check(edit->StartEditing());
-  std::vector<int64_t> ids;
-  for (int64_t id = 1; id < kTrees + 50; ++id)
-    if (id % 4) ids.push_back(id);
-  Heights expected = heightsOf(trees, among(ids));
-  operate(edit, [&] { setHeights(trees, {}, 7); });
-  for (const size_t read : {0, 1, 50}) {
-    const auto rows = search(trees, among(ids));
-    Heights found;
-    for (size_t i = 0;; ++i) {
-      if (i == read) {
-        ASSERT_EQ(edit->UndoEditOperation(), S_OK) << lastError();
-      }
-      const auto row = next(rows);
-      if (!row) break;
-      EXPECT_TRUE(found.emplace(oidOf(row), i < read ? expected[oidOf(row)] : valueOf(row, kHeight).lVal).second);
-    }
-    EXPECT_EQ(found, expected);
-    ASSERT_EQ(edit->RedoEditOperation(), S_OK) << lastError();
-  }
 }
 
 }  // namespace

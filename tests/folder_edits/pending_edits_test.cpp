@@ -305,25 +305,22 @@ TEST(PendingEditsTest, PagesFitTogetherIfRowsWereDeletedOrMatchNoMore) {
 }
 
 // The page has edited rows ahead when the event comes.
-TEST(PendingEditsTest, APageKeepsItsRowsWhateverHappensWhileItIsRead) {
+TEST(PendingEditsTest, APageKeepsItsRowsWhileOthersAreEdited) {
   struct Case {
     const char* name;
-    void (*event)(const Ref<IWorkspaceEdit>& edit, const Ref<ITable>& trees);
+    void (*event)(const Ref<ITable>& trees);
     std::vector<std::pair<int64_t, int32_t>> rest;  // what follows the first two rows of the page: ids and heights
   };
   const Case cases[] = {
-      {"nothing", [](const auto&, const auto&) {}, {{8, 50}, {7, 50}, {6, 6}}},
-      {"undo", [](const auto& edit, const auto&) { check(edit->UndoEditOperation()); }, {{8, 8}, {7, 7}, {6, 6}}},
-      {"save, and further edits",
-       [](const auto& edit, const auto& trees) {
-         check(edit->StopEditing(VARIANT_TRUE));
-         check(edit->StartEditing());
+      {"nothing", [](const auto&) {}, {{8, 50}, {7, 50}, {6, 6}}},
+      {"further edits",
+       [](const auto& trees) {
          setHeights(trees, among({7, 6}), 60);
          check(getRow(trees, 8)->Delete());
        },
        {{7, 60}, {6, 60}}},
       {"new rows, which come first",
-       [](const auto&, const auto& trees) { addTree(trees, 1), addTree(trees, 1); },
+       [](const auto& trees) { addTree(trees, 1), addTree(trees, 1); },
        {{8, 50}, {7, 50}, {6, 6}}},
   };
   for (const auto& [name, event, rest] : cases)
@@ -334,13 +331,12 @@ TEST(PendingEditsTest, APageKeepsItsRowsWhateverHappensWhileItIsRead) {
         const Folder folder;
         const auto workspace = newFolderWorkspace(folder);
         const auto trees = plantTrees(workspace, 12);
-        const auto edit = editOf(workspace);
-        check(edit->StartEditing());
-        operate(edit, [&] { setHeights(trees, among({3, 7, 8, 11}), 50); });
+        check(editOf(workspace)->StartEditing());
+        setHeights(trees, among({3, 7, 8, 11}), 50);
         const auto rows = search(trees, ordered(clause, u"ORDER BY OBJECTID DESC", 2, limit));
         EXPECT_EQ(oidOf(next(rows)), 10);
         EXPECT_EQ(oidOf(next(rows)), 9);
-        event(edit, trees);
+        event(trees);
         std::vector<std::pair<int64_t, int32_t>> read;
         while (const auto row = next(rows)) read.emplace_back(oidOf(row), valueOf(row, kHeight).lVal);
         if (limit == 5) {
@@ -351,25 +347,6 @@ TEST(PendingEditsTest, APageKeepsItsRowsWhateverHappensWhileItIsRead) {
         EXPECT_TRUE(std::equal(rest.begin(), rest.end(), read.begin()));
         for (size_t i = 0; i < 5; ++i) EXPECT_EQ(read[rest.size() + i].first, 5 - static_cast<int64_t>(i));
       }
-}
-
-// After many edited rows that do not match any more, the search starts anew without them. The rows of the undone
-// operation match all the time in the first case, and only after the undo in the second.
-TEST(PendingEditsTest, APageBehindManyUnmatchedRowsHasThoseOfAnUndoneOperation) {
-  for (const auto& [height, readBefore] : {std::pair{150, 0}, std::pair{999, 1}}) {
-    SCOPED_TRACE(height);
-    const Folder folder;
-    const auto workspace = newFolderWorkspace(folder);
-    const auto trees = plantTrees(workspace, 200);
-    const auto edit = editOf(workspace);
-    check(edit->StartEditing());
-    operate(edit, [&] { setHeights(trees, where(u"OBJECTID <= 60"), 999); });
-    operate(edit, [&] { setHeights(trees, where(u"OBJECTID BETWEEN 71 AND 120"), height); });
-    const auto rows = search(trees, ordered(u"Height <= 200", u"", 0, 1000));
-    for (int i = 0; i < readBefore; ++i) EXPECT_TRUE(next(rows));
-    check(edit->UndoEditOperation());
-    EXPECT_EQ(oidsOf(rows).size(), 140 - readBefore);
-  }
 }
 
 TEST(PendingEditsTest, ASearchProjectsRowsThatAreEditedMeanwhile) {

@@ -204,7 +204,7 @@ TEST(HeldFolderCursorsTest, FailInALaterSessionIfFieldsHaveMoved) {
 }
 
 // A colleague changes the fields while cursors of a session are open.
-TEST(HeldFolderCursorsTest, KeepTheirFieldsInTheSession) {
+TEST(HeldFolderCursorsTest, KeepTheirFieldsInTheSessionOrFail) {
   const Folder folder;
   const auto workspace = newWorkspace(folder.file(), CLSID_FolderWorkspaceFactory);
   const auto trees = newTable(workspace, u"Trees",
@@ -214,47 +214,26 @@ TEST(HeldFolderCursorsTest, KeepTheirFieldsInTheSession) {
   const auto elsewhere = openTable(openWorkspace(folder.file()), u"Trees");
   const auto session = query<IWorkspaceEdit>(workspace);
   check(session->StartEditing());
-  const auto edit = [&](int64_t id, int height) {
-    const auto row = getRow(trees, id);
-    setValue(row, indexOf(trees, u"Height"), height);
-    ASSERT_EQ(row->Store(), S_OK) << lastError();
-  };
-  check(session->StartEditOperation());
-  edit(3, 30);
-  check(session->StopEditOperation());
   Ref<ICursor> byIds;
   check(trees->GetRows(selections::idArrayOf(std::vector<int64_t>{1, 2, 3, 4}), VARIANT_FALSE, byIds.out()));
-  const Ref<ICursor> reading[] = {search(trees), search(trees, {}, false), update(trees), byIds};
+  const Ref<ICursor> searches[] = {search(trees), search(trees, where(u"", u"ID, Height")), update(trees)};
+  for (const auto& rows : searches) EXPECT_TRUE(next(rows));
+  EXPECT_EQ(valueOf(next(byIds), 2).lVal, 1);
   const auto inserting = openInsert(trees, false);
-  for (const auto& rows : reading) EXPECT_EQ(valueOf(next(rows), 2).lVal, 1);
 
-  check(session->UndoEditOperation());  // otherwise the table cannot change
   ASSERT_EQ(elsewhere->AddField(newField(u"New", vornFieldTypeInteger).get()), S_OK) << lastError();
-  edit(2, 20);
-  for (const auto& rows : reading) {
-    std::map<int64_t, int> heights;
-    Ref<IRow> row;
-    HRESULT result = S_OK;
-    while ((result = rows->NextRow(row.out())) == S_OK) heights[oidOf(row)] = valueOf(row, 2).lVal;
-    EXPECT_EQ(result, S_FALSE) << lastError();
-    EXPECT_EQ(heights, (std::map<int64_t, int>{{2, 20}, {3, 3}, {4, 4}}));
-  }
+  const auto edited = getRow(trees, 2);
+  setValue(edited, 2, 20);
+  ASSERT_EQ(edited->Store(), S_OK) << lastError();
+  for (const auto& rows : searches) EXPECT_EQ(rows->NextRow(Ref<IRow>().out()), error::CursorInvalidated);
+  EXPECT_EQ(valueOf(next(byIds), 2).lVal, 20);
   EXPECT_EQ(inserting->InsertRow(newBuffer(trees, {{}, {}, 5}).get(), nullptr), S_OK) << lastError();
   EXPECT_EQ(count(trees), 5);
-  check(session->StopEditing(VARIANT_FALSE));
+  check(session->StopEditing(VARIANT_TRUE));
 
   check(session->StartEditing());
-  edit(2, 20);
-  check(trees->GetRows(selections::idArrayOf(std::vector<int64_t>{1, 2}), VARIANT_FALSE, byIds.out()));
-  const Ref<ICursor> failing[] = {search(trees), search(trees, where(u"", u"ID, Height")), update(trees), byIds};
-  for (const auto& rows : failing) EXPECT_EQ(valueOf(next(rows), 2).lVal, 1);
-  check(session->StopEditing(VARIANT_TRUE));
   check(elsewhere->DeleteField(fieldOf(elsewhere, u"Unused").get()));
-  for (const auto& rows : failing) {
-    HRESULT result = S_OK;
-    for (Ref<IRow> row; result == S_OK;) result = rows->NextRow(row.out());
-    EXPECT_EQ(result, error::CursorInvalidated) << lastError();
-  }
+  EXPECT_EQ(byIds->NextRow(Ref<IRow>().out()), error::CursorInvalidated) << lastError();
 }
 
 // A colleague deletes the field before the session begins.

@@ -9,7 +9,6 @@
 #include "core/errors.h"
 #include "core/schema/field_lookup.h"
 #include "core/tables/filters.h"
-#include "core/tables/search_series.h"
 #include "core/tables/searches.h"
 #include "core/workspace/transacted_change.h"
 #include "framework/text/utf8.h"
@@ -59,20 +58,15 @@ void appendKey(std::string& key, const VARIANT& value) {
 // --- Searching -----------------------------------------------------------------------------------
 
 EditSearchCursor::EditSearchCursor(SharedEdits edits, IQueryFilter* filter, bool recycling, int32_t which)
-    : edits_(std::move(edits)),
-      table_(&edits_->table().table),
-      fields_(edits_->table().fields),
-      recycles_(recycling),
-      search_(*edits_, filter, which) {
+    : edits_(std::move(edits)), table_(&edits_->table().table), recycles_(recycling), search_(*edits_, filter, which) {
   offerFeaturesOf(table_.get());
-  if (!recycling && search_.distinctFields.empty())
-    for (const auto& each : {search_.filter, search_.stored})
-      if (each) check(each->put_SubFields(BString(u"*")));
   search_.cutStored(*edits_);
-  if (search_.stored)
-    stored_ = edits_->table().search(search_.stored.get(), recycling);
-  else
-    openNext();
+  if (!search_.stored) {
+    recorded_ = openRecorded();
+    return;
+  }
+  if (!recycling && search_.distinctFields.empty()) check(search_.stored->put_SubFields(BString(u"*")));
+  stored_ = edits_->table().search(search_.stored.get(), recycling);
 }
 
 Ref<IRow> EditSearchCursor::nextStored() {
@@ -83,14 +77,9 @@ Ref<IRow> EditSearchCursor::nextStored() {
     const int64_t id = ask(*row, &IRow::get_OID);
     if (search_.skipped->contains(id)) {
       if (!search_.keepsPlaces) continue;
-      if (hasRecords() && edits_->recorded()->contains(id)) {
-        if (Ref<IRow> edited = rowInPlace(id)) return edited;
-        if (++unmatched_ == fetched_) skipUnmatched();
-        continue;
-      }
-      // The record was removed meanwhile. The row may not match as it is now.
-      if (!fetchRow(*searchRemaining(selections::idSetOf({&id, 1}).get()), row)) continue;
-      returnedRecords_.add(id);
+      if (Ref<IRow> edited = rowInPlace(id)) return edited;
+      if (++unmatched_ == fetched_) skipUnmatched();
+      continue;
     }
     const Ref<IRow> record = mayHaveRecord && edits_->delta().open() ? edits_->findRecord(id) : nullptr;
     if (!record) return row;
@@ -106,19 +95,6 @@ void EditSearchCursor::skipUnmatched() {
   if (unmatched_ != many || search_.skippedInStore || !search_.skipUnmatched(*edits_)) return;
   stored_ = edits_->table().search(search_.stored.get(), recycles_);
   fetched_ = 0;
-}
-
-// Searches for rows whose records were removed by an undo or at the end of the session. After the end, the table itself
-// may lead to the edits of its next session.
-Ref<ICursor> EditSearchCursor::searchRemaining(IFIDSet* ids) {
-  check(queryOrThrow<IQueryFilterFIDSet>(search_.filter)->putref_FIDSet(ids));
-  Ref<ICursor> cursor;
-  if (edits_->endings() == endings_)
-    cursor = edits_->table().search(search_.filter.get(), recycles_);
-  else
-    check(table_->Search(search_.filter.get(), flag(recycles_), cursor.out()));
-  requireSameFields(*fields_, *ask(*cursor, &ICursor::get_Fields));
-  return cursor;
 }
 
 // Returns the row of a record that was made since the cursor was opened, in the spatial reference and with the time
@@ -146,38 +122,7 @@ Ref<IRow> EditSearchCursor::rowInPlace(int64_t id) {
     const bool hasMore = edits_->delta().fetchShown(*ahead_.records, ahead_.record);
     ahead_.id = hasMore ? ask(*ahead_.record, &IRow::get_OID) : INT64_MAX;
   }
-  return ahead_.id == id && returnedRecords_.add(id) ? rowOf(*ahead_.record) : nullptr;
-}
-
-// Called after the last stored row. The only rows that follow are edited ones that match although their stored rows do
-// not. All other edited rows had their places among the stored ones, on this page or on another one. After the end of
-// the session nothing shows which is which: a cursor with an offset ends, and one without returns all that it has not
-// returned yet.
-void EditSearchCursor::leaveOutPlacedRows() {
-  if (!search_.keepsPlaces) return;
-  IdSet rest = search_.recorded->combined(vornSetDifference, returnedRecords_);
-  if (edits_->endings() == endings_) {
-    if (edits_->delta().open())
-      rest = rest.combined(vornSetIntersection, edits_->delta().findIds(search_.records.get()));
-    rest = rest.combined(vornSetDifference, search_.findStored(edits_->table(), rest));
-  } else if (hasOffset_ || !search_.testsValues()) {
-    rest = {};
-  }
-  // The search of the stored rows left these out because of records that an undo or the end of the session has removed.
-  const auto skipping = hasOffset_ ? nullptr : query<ISkippedIds>(search_.stored);
-  if (const SharedIds skipped = skipping ? ask(*skipping, &ISkippedIds::get_SkippedIDs) : nullptr) {
-    rest = rest.combined(vornSetUnion,
-                         hasRecords() ? skipped->combined(vornSetDifference, *edits_->recorded()) : *skipped);
-  }
-  if (rest.count() && search_.skippedInStore && !fetched_) {
-    const Ref<IQueryFilter> all = selections::copyOfFilter(search_.stored.get());
-    check(queryOrThrow<IQueryFilterDefinition3>(all)->SetOffsetAndLimit(-1, -1));
-    search_.offset = search_.skippedInStore - edits_->table().count(all.get());
-  }
-  search_.recorded = std::make_shared<const IdSet>(std::move(rest));
-  returnedRecords_.clear();
-  search_.storedLimit = -1;
-  search_.keepsPlaces = false;
+  return ahead_.id == id && placed_.add(id) ? rowOf(*ahead_.record) : nullptr;
 }
 
 // Searches for the matching records among this one and those that follow it. Rows that come in the order of their ids
@@ -186,54 +131,56 @@ void EditSearchCursor::readAhead(int64_t id, const RecordsAhead::State& state) {
   const bool isNext = id > ahead_.last && ahead_.readAt == state;
   std::vector<int64_t> ids(isNext ? std::min(2 * ahead_.count, kMostAhead) : 1);
   ids.resize(search_.recorded->copyFrom(id, ids));
-  const Ref<IQueryFilter> filter = selections::copyOfFilter(search_.records.get());
-  check(queryOrThrow<IQueryFilterFIDSet>(filter)->putref_FIDSet(selections::idSetOf(ids).get()));
-  ahead_ = {.records = edits_->delta().search(filter.get()), .count = ids.size(), .last = ids.back(), .readAt = state};
+  ahead_ = {.records = searchRecords(selections::idSetOf(ids).get()),
+            .count = ids.size(),
+            .last = ids.back(),
+            .readAt = state};
 }
 
-Ref<ICursor> EditSearchCursor::openRecorded() const {
-  if (!search_.records || search_.recorded->count() == returnedRecords_.count() || !hasRecords()) return nullptr;
-  return edits_->delta().search(search_.records.get());
+// Called after the last stored row. Returns null if no rows can follow.
+Ref<ICursor> EditSearchCursor::openRecorded() {
+  if (!search_.records || !search_.recorded->count() || !edits_->delta().open()) return nullptr;
+  if (!search_.keepsPlaces) return edits_->delta().search(search_.records.get());
+  const IdSet ids = findUnplaced();
+  if (!ids.count()) return nullptr;
+  if (search_.skippedInStore && !fetched_) {
+    const Ref<IQueryFilter> all = selections::copyOfFilter(search_.stored.get());
+    check(queryOrThrow<IQueryFilterDefinition3>(all)->SetOffsetAndLimit(-1, -1));
+    search_.offset = search_.skippedInStore - edits_->table().count(all.get());
+  }
+  return searchRecords(fidSetOf(ids).get());
+}
+
+// Returns the edited rows that match although their stored rows do not. All others have their places among the stored
+// ones, on this page or on another one.
+IdSet EditSearchCursor::findUnplaced() {
+  const IdSet matching = edits_->delta().findIds(search_.records.get());
+  const IdSet rest = search_.recorded->combined(vornSetDifference, placed_).combined(vornSetIntersection, matching);
+  return rest.combined(vornSetDifference, search_.findStored(edits_->table(), rest));
+}
+
+// Searches for the matching records among these.
+Ref<ICursor> EditSearchCursor::searchRecords(IFIDSet* ids) {
+  const Ref<IQueryFilter> filter = selections::copyOfFilter(search_.records.get());
+  check(queryOrThrow<IQueryFilterFIDSet>(filter)->putref_FIDSet(ids));
+  return edits_->delta().search(filter.get());
 }
 
 Ref<IRow> EditSearchCursor::nextRecorded() {
-  for (Ref<IRow> row; edits_->endings() == endings_ && edits_->delta().fetchShown(*recorded_, row);)
+  for (Ref<IRow> row; edits_->delta().fetchShown(*recorded_, row);)
     // A row that was edited or inserted since the cursor was opened was returned already, or is not part of the search.
-    if (const int64_t id = ask(*row, &IRow::get_OID); search_.recorded->contains(id) && returnedRecords_.add(id))
-      return rowOf(*row);
+    if (search_.recorded->contains(ask(*row, &IRow::get_OID))) return rowOf(*row);
   return nullptr;
 }
 
-// An undo or the end of the session turns records into stored rows again.
-Ref<ICursor> EditSearchCursor::openRemaining() {
-  const uint64_t removals = edits_->removals();
-  if (!search_.records || (edits_->delta().isLocked() && removals == removals_)) return nullptr;
-  const IdSet expected = search_.recorded->combined(vornSetDifference, returnedRecords_);
-  IdSet recorded;
-  if (hasRecords()) recorded = expected.combined(vornSetIntersection, *edits_->recorded());
-  IdSet remaining = expected.combined(vornSetDifference, recorded);
-  if (search_.among) remaining = idsAmong(remaining, *search_.among);
-  const Ref<ICursor> cursor = remaining.count() ? searchRemaining(fidSetOf(remaining).get()) : nullptr;
-  search_.recorded = std::make_shared<const IdSet>(std::move(recorded));
-  search_.skipped = std::make_shared<const IdSet>();
-  returnedRecords_.clear();
-  // A row may have got another record, which the search of the records has passed.
-  if (removals != removals_) wasRecordedOpened_ = false;
-  removals_ = removals;
-  return cursor;
-}
-
-// If this throws, the next call of NextRow tries again.
-void EditSearchCursor::openNext() {
-  // At its limit, the page ends even if it is short because rows were deleted while it was read.
-  if (stored_ && fetched_ == search_.storedLimit) return void(stored_ = nullptr);
-  leaveOutPlacedRows();
-  Ref<ICursor> recorded = wasRecordedOpened_ ? nullptr : openRecorded();
-  const Ref<ICursor> stored = recorded ? nullptr : openRemaining();
-  if (!recorded && !stored && !wasRecordedOpened_) recorded = openRecorded();
-  stored_ = stored;
-  recorded_ = recorded;
-  wasRecordedOpened_ = !stored_;
+// Throws if the search has missed rows whose records were removed unnoticed: by the abort of a transaction, or by
+// another session, whose edits these were.
+void EditSearchCursor::requireRecords() {
+  IdSet missed = *search_.recorded;
+  if (!missed.count()) return;
+  if (edits_->delta().open()) missed = missed.combined(vornSetDifference, *edits_->recorded());
+  if (missed.count() && edits_->table().count(newFilter({}, {}, fidSetOf(missed).get()).get()))
+    throw Failure(error::CursorInvalidated);
 }
 
 Ref<IRow> EditSearchCursor::rowOf(IRow& record) {
@@ -241,20 +188,16 @@ Ref<IRow> EditSearchCursor::rowOf(IRow& record) {
   return rows_->take(edits_->delta().recordOf(record).values);
 }
 
-void EditSearchCursor::followSession() {
-  while (edits_->isReplaced()) {
-    if (!edits_->successor()) throw Failure(error::CursorInvalidated);
-    edits_ = SharedEdits(edits_->successor());
-    rows_.reset();  // they have the earlier fields
-  }
-}
-
 Ref<IRow> EditSearchCursor::nextOfAll() {
-  if (isInvalidated()) throw Failure(error::CursorInvalidated);
-  followSession();
   while (stored_ || recorded_) {
+    if (isInvalidated() || generation_ != edits_->generation()) throw Failure(error::CursorInvalidated);
     if (Ref<IRow> row = stored_ ? nextStored() : nextRecorded()) return row;
-    openNext();
+    // At its limit, the page ends even if it is short because rows were deleted while it was read.
+    const bool mayGoOn = stored_ && fetched_ != search_.storedLimit;
+    const Ref<ICursor> next = mayGoOn ? openRecorded() : nullptr;
+    if (!next) requireRecords();
+    stored_ = nullptr;
+    recorded_ = next;
   }
   return nullptr;
 }
@@ -286,7 +229,6 @@ Ref<IRow> EditSearchCursor::nextRow() {
 EditUpdateCursor::EditUpdateCursor(SharedEdits edits, IQueryFilter* filter, bool recycling)
     : edits_(std::move(edits)),
       table_(&edits_->table().table),
-      filter_(selections::copyOfFilter(filter)),
       notices_(*table_, edits_->table().shapeField),
       rows_(edits_->table(), recycling) {
   offerFeaturesOf(table_.get());
@@ -294,27 +236,24 @@ EditUpdateCursor::EditUpdateCursor(SharedEdits edits, IQueryFilter* filter, bool
   if (access && ask(*access, &IRowAccessControl::get_Applies)) access_ = access;
 
   edits_->startEditing();
-  open();
-  registerCursor(edits_->table().rows, *this);
-}
-
-// Makes records of the rows, except for those that were returned already.
-void EditUpdateCursor::open() {
-  const SessionSearch untouched(*edits_, filter_.get(), vornEditSearchUntouched);
-  if (untouched.stored) {
-    check(untouched.stored->put_SubFields(BString(u"*")));
-    // The records hold the values as they are stored.
-    check(untouched.stored->putref_OutputSpatialReference(nullptr, nullptr));
-    if (const auto timed = query<IQueryFilter3>(untouched.stored)) check(timed->putref_OutputTimeOffset(nullptr));
-    edits_->copyStoredRows(untouched.stored.get(), untouched.skipped->combined(vornSetUnion, returned_));
-  }
-  const DeltaTable& delta = edits_->delta();
-  const Ref<IQueryFilter> shown = delta.filterFor(filter_.get(), kIsShownRecord);
+  makeRecords(filter);
+  const Ref<IQueryFilter> shown = edits_->delta().filterFor(filter, kIsShownRecord);
   if (const Ref<IFIDSet> wanted = selections::idSetOfFilter(*shown))
     check(
         queryOrThrow<IQueryFilterFIDSet>(shown)->putref_FIDSet(fidSetOf(idsAmong(*edits_->recorded(), *wanted)).get()));
-  records_ = delta.search(shown.get());
-  removals_ = edits_->removals();
+  records_ = edits_->delta().search(shown.get());
+  registerCursor(edits_->table().rows, *this);
+}
+
+// Makes records of the rows that have none.
+void EditUpdateCursor::makeRecords(IQueryFilter* filter) {
+  const SessionSearch untouched(*edits_, filter, vornEditSearchUntouched);
+  if (!untouched.stored) return;
+  check(untouched.stored->put_SubFields(BString(u"*")));
+  // The records hold the values as they are stored.
+  check(untouched.stored->putref_OutputSpatialReference(nullptr, nullptr));
+  if (const auto timed = query<IQueryFilter3>(untouched.stored)) check(timed->putref_OutputTimeOffset(nullptr));
+  edits_->copyStoredRows(untouched.stored.get(), *untouched.skipped);
 }
 
 void EditUpdateCursor::close() noexcept {
@@ -332,27 +271,18 @@ HRESULT EditUpdateCursor::SetState(uint32_t state) noexcept {
 }
 
 void EditUpdateCursor::requireValid() const {
-  if (isInvalidated() || edits_->isOutdated() || endings_ != edits_->endings()) throw Failure(error::CursorInvalidated);
+  if (isInvalidated() || !edits_->isCurrent(generation_)) throw Failure(error::CursorInvalidated);
 }
 
 Ref<IRow> EditUpdateCursor::nextRow() {
   requireValid();
   current_ = nullptr;
-  while (records_) {
-    if (edits_->delta().fetchShown(*records_, record_)) {
-      if (!returned_.add(ask(*record_, &IRow::get_OID))) continue;
-      readAt_ = edits_->version();
-      return current_ = rows_.copy(edits_->delta().recordOf(*record_).values);
-    }
-    if (removals_ == edits_->removals())
-      records_ = nullptr;
-    else
-      open();  // an undo may have removed records that were still to come
-  }
-  return nullptr;
+  if (!edits_->delta().fetchShown(*records_, record_)) return nullptr;
+  readAt_ = edits_->version();
+  return current_ = rows_.copy(edits_->delta().recordOf(*record_).values);
 }
 
-// Also reads the record again if it may have changed since NextRow, for example by an undo.
+// Also reads the record again if it may have changed since NextRow.
 void EditUpdateCursor::requireCurrent() {
   requireValid();
   if (!current_) throw Failure(E_FAIL, u"The cursor has no current row.");
@@ -442,7 +372,7 @@ HRESULT EditInsertCursor::SetState(uint32_t state) noexcept {
 }
 
 void EditInsertCursor::requireValid() const {
-  if (isInvalidated() || edits_->isOutdated()) throw Failure(error::CursorInvalidated);
+  if (isInvalidated() || !edits_->isCurrent(generation_)) throw Failure(error::CursorInvalidated);
 }
 
 HRESULT EditInsertCursor::insert(IRowBuffer* buffer, VARIANT* oid, bool keepsGlobalId) noexcept {

@@ -17,15 +17,14 @@ using SharedEdits = std::shared_ptr<PendingEdits>;
 // Returns the stored rows without records, and then the rows of the records. An ORDER BY clause orders each of the two.
 // With an offset or a limit, the rows of the records are among the others; see SessionSearch::keepsPlaces.
 //
-// The session may go on, and end, and the next one may begin, while the cursor is open. Like a search of a stored
-// table, the cursor then returns each row once, with the values that the row has when the cursor reaches it. Rows that
-// were edited after the table got new fields have these, too, behind the others.
+// Further edits may be made while the cursor is open. Like a search of a stored table, it then returns each row once,
+// with the values that the row has when the cursor reaches it. It fails once the next generation of edits has begun.
 class EditSearchCursor final : public Implements<EditSearchCursor, ReadingCursor, When<FeatureCursor>, CursorState> {
  public:
   static constexpr ClassInfo about{.name = u"EditCursor"};
   EditSearchCursor(SharedEdits edits, IQueryFilter* filter, bool recycling, int32_t which);
 
-  IFields* fields() const noexcept { return fields_.get(); }
+  IFields* fields() const noexcept { return edits_->table().fields.get(); }
   Ref<IRow> nextRow();
 
  private:
@@ -41,41 +40,32 @@ class EditSearchCursor final : public Implements<EditSearchCursor, ReadingCursor
     State readAt;
   };
 
-  void followSession();
   Ref<IRow> nextOfAll();
   Ref<IRow> nextStored();
   Ref<IRow> rowInPlace(int64_t id);
   void skipUnmatched();
   void readAhead(int64_t id, const RecordsAhead::State& state);
-  Ref<ICursor> searchRemaining(IFIDSet* ids);
-  void leaveOutPlacedRows();
   Ref<IRow> rowOfNew(IRow& record);
+  Ref<ICursor> openRecorded();
+  IdSet findUnplaced();
+  Ref<ICursor> searchRecords(IFIDSet* ids);
   Ref<IRow> nextRecorded();
-  Ref<ICursor> openRecorded() const;
-  Ref<ICursor> openRemaining();
-  void openNext();
+  void requireRecords();
   Ref<IRow> rowOf(IRow& record);
   bool isRepeated(IRow& row);
-  // Returns false after the end of the session: edits_ may have the records of the next one by then.
-  bool hasRecords() const { return edits_->endings() == endings_ && edits_->delta().open(); }
 
-  SharedEdits edits_;
+  const SharedEdits edits_;
+  const uint64_t generation_ = edits_->generation();
   const Ref<ITable> table_;
-  const Ref<IFields> fields_;
   const bool recycles_;
   SessionSearch search_;
-  const bool hasOffset_ = search_.offset > 0;
   const uint64_t openedAt_ = edits_->version();
-  const uint64_t endings_ = edits_->endings();
-  uint64_t removals_ = edits_->removals();
 
-  // At most one of these is open: first over the stored rows without records, then over the records, and then over the
-  // stored rows whose records were removed meanwhile. If some were, the records follow once more.
-  Ref<ICursor> stored_, recorded_;
+  Ref<ICursor> stored_;    // over the stored rows without records; null after the last one
+  Ref<ICursor> recorded_;  // over the records; null until then, and at the end
   int64_t fetched_ = 0;    // the number of rows that stored_ has returned
   int64_t unmatched_ = 0;  // how many records did not match; goes on when skipUnmatched starts the search anew
-  bool wasRecordedOpened_ = false;
-  IdSet returnedRecords_;  // those of search_.recorded that need not be returned any more
+  IdSet placed_;           // the edited rows that were returned in the places of their stored rows
   RecordsAhead ahead_;
   std::optional<SessionRows> rows_;
   std::unordered_set<std::string> returned_;  // the values of the rows of a DISTINCT search
@@ -97,7 +87,7 @@ class EditUpdateCursor final : public Implements<EditUpdateCursor, ReadingCursor
   HRESULT SetState(uint32_t state) noexcept override;
 
  private:
-  void open();
+  void makeRecords(IQueryFilter* filter);
   void close() noexcept;
   void requireValid() const;
   void requireCurrent();
@@ -106,15 +96,12 @@ class EditUpdateCursor final : public Implements<EditUpdateCursor, ReadingCursor
   void writeAndNotify(Write&& write);
 
   const SharedEdits edits_;
-  const uint64_t endings_ = edits_->endings();
+  const uint64_t generation_ = edits_->generation();
   const Ref<ITable> table_;
-  const Ref<IQueryFilter> filter_;
   EditNotices notices_;
   SessionRows rows_;
   Ref<IRowAccessControl> access_;  // null unless it applies
-  Ref<ICursor> records_;           // null after the end
-  uint64_t removals_ = 0;          // PendingEdits::removals when records_ was opened
-  IdSet returned_;
+  Ref<ICursor> records_;
   Ref<IRow> record_;     // of the current row
   uint64_t readAt_ = 0;  // the version of the edits for which record_ is right
   Ref<IRow> current_;    // null if there is no current row
@@ -146,6 +133,7 @@ class EditInsertCursor final : public Implements<EditInsertCursor, InsertingCurs
   void flush();
 
   const SharedEdits edits_;
+  const uint64_t generation_ = edits_->generation();
   const Ref<ITable> table_;
   const bool isBuffered_;
   EditNotices notices_;

@@ -26,11 +26,7 @@ void EditSession::releaseTable() noexcept {
 
 const SharedEdits& EditSession::edits() {
   if (!edits_) throw Failure(E_UNEXPECTED, u"The session has no table.");
-  if (!edits_->table().isCurrent()) {
-    const SharedEdits earlier = edits_;
-    bind(earlier->table().table, earlier);
-    earlier->continueSearchesIn(edits_);
-  }
+  if (!edits_->table().isCurrent()) bind(edits_->table().table, edits_);
   return edits_;
 }
 

@@ -10,7 +10,6 @@
 #include "core/errors.h"
 #include "core/schema/field_lookup.h"
 #include "core/schema/shape_fitting.h"
-#include "core/schema/shared_fields.h"
 #include "core/schema/stored_values.h"
 #include "core/tables/changed_shape.h"
 #include "core/tables/filters.h"
@@ -515,7 +514,7 @@ DeltaImages PendingEdits::exchange(const DeltaImages& images, vornEditStep step,
   if (step != vornEditStepAbort) requireUnique(*this, images);  // other rows may have taken the keys since
   change.commit();
   ++version_;
-  removals_ += !unchanged.empty();
+  generation_ += !previous.empty();
   return previous;
 }
 
@@ -568,20 +567,8 @@ void PendingEdits::continueFrom(PendingEdits& earlier) {
   recordedAt_ = std::exchange(earlier.recordedAt_, std::nullopt);
   history_ = std::exchange(earlier.history_, {});
   version_ = earlier.version_ + 1;
-  removals_ = earlier.removals_;
-  endings_ = earlier.endings_;
   areRecordsShared_ = earlier.areRecordsShared_;
   report_ = std::move(earlier.report_);
-}
-
-// After a failure, the searches cannot go on.
-void PendingEdits::continueSearchesIn(const std::shared_ptr<PendingEdits>& next) noexcept {
-  static_cast<void>(keepingErrorInfo([&] {
-    return guard([&] {
-      const EditedTable& now = next->table();
-      if (now.name.view() == table_.name.view() && areKept(*table_.fields, *now.fields)) successor_ = next;
-    });
-  }));
 }
 
 // --- The end of the session ------------------------------------------------------------------------
@@ -620,8 +607,7 @@ void PendingEdits::finish(bool save) {
 
 void PendingEdits::forget() noexcept {
   ++version_;
-  ++removals_;
-  ++endings_;
+  ++generation_;
   step_.reset();
   history_.clear();
   report_.reset();

@@ -29,19 +29,12 @@ class PendingEdits {
   // Grows with every change of a record or a stored row that the session notices, so that a cursor can tell whether the
   // rows that it has read are current.
   uint64_t version() const noexcept { return version_; }
-  // Grows when this session removes records: by an undo, or at its end.
-  uint64_t removals() const noexcept { return removals_; }
-  // Grows when the session ends, which deletes all records.
-  uint64_t endings() const noexcept { return endings_; }
-  // Whether the session uses another object now, because SetTable was called or the table's schema has changed.
-  bool isReplaced() const noexcept { return isReplaced_; }
-  void onReplaced() noexcept { isReplaced_ = true; }
-  // Whether this object is replaced, or will be at the session's next use.
-  bool isOutdated() const { return isReplaced_ || !table_.isCurrent(); }
-  // The object that this one's searches go on with, or null if they must not.
-  const std::shared_ptr<PendingEdits>& successor() const noexcept { return successor_; }
-  // Does nothing if the table was renamed, or a field no longer has its position, name and type.
-  void continueSearchesIn(const std::shared_ptr<PendingEdits>& next) noexcept;
+  // The cursors of a generation are invalid once the next one begins: when edits are undone, redone, aborted, saved or
+  // discarded, or when the session uses another object, because SetTable was called or the table's schema has changed.
+  uint64_t generation() const noexcept { return generation_; }
+  void onReplaced() noexcept { ++generation_; }
+  // Whether a cursor of this generation can still write. Also notices a schema change before the session's next use.
+  bool isCurrent(uint64_t generation) const { return generation == generation_ && table_.isCurrent(); }
 
   // --- Editing ---
 
@@ -164,10 +157,7 @@ class PendingEdits {
   std::optional<UndoneRows> report_;
   std::optional<Step> step_;  // between beginStep and endStep
   uint64_t version_ = 0;
-  uint64_t removals_ = 0;
-  uint64_t endings_ = 0;
-  bool isReplaced_ = false;
-  std::shared_ptr<PendingEdits> successor_;
+  uint64_t generation_ = 0;
 
   // The rows that have a record, as long as the number of rollbacks is the same.
   std::shared_ptr<IdSet> recorded_ = std::make_shared<IdSet>();

@@ -126,18 +126,18 @@ SessionSearch::SessionSearch(PendingEdits& edits, IQueryFilter* given, int32_t w
   const Ref<IFIDSet> wanted = ids ? ask(*ids, &IQueryFilterFIDSet::get_FIDSet) : nullptr;
   const bool onlyInserts = which == vornEditSearchInserted;
   recorded = onlyInserts ? std::make_shared<const IdSet>(edits.delta().findIds(kIsNewRecord)) : edits.recorded();
-  if (wanted && recorded->count() > kFewIds && ask(*wanted, &IFIDSet::Count) > kFewIds && canSkip(edits.table()))
-    among = selections::copyOfIdSet(*wanted);  // which may change before the records are searched
-  else if (wanted)
-    recorded = std::make_shared<const IdSet>(idsAmong(*recorded, *wanted));
+  const bool hasManyIds =
+      wanted && recorded->count() > kFewIds && ask(*wanted, &IFIDSet::Count) > kFewIds && canSkip(edits.table());
+  if (wanted && !hasManyIds) recorded = std::make_shared<const IdSet>(idsAmong(*recorded, *wanted));
   if (!recorded->count() && which != vornEditSearchUntouched) return;
   takeLimits(*filter, edits.table().table, *this);
-  if (wanted) check(ids->putref_FIDSet(among ? among.get() : fidSetOf(*recorded).get()));
+  // The client may change its set before the records are searched.
+  if (wanted) check(ids->putref_FIDSet((hasManyIds ? selections::copyOfIdSet(*wanted) : fidSetOf(*recorded)).get()));
   keepsPlaces = which == vornEditSearchAll && (offset || limit >= 0) && canSkip(edits.table());
   if (which != vornEditSearchUntouched)
     records = edits.delta().filterFor((keepsPlaces ? withIdOrder(*filter, edits.table()) : filter).get(),
                                       onlyInserts ? kIsShownInsert : kIsShownRecord);
-  if (readsStored) excludeRecorded(edits.table(), among ? nullptr : wanted.get());
+  if (readsStored) excludeRecorded(edits.table(), hasManyIds ? nullptr : wanted.get());
 }
 
 // Whether the rows can be skipped while they are read. That is impossible if the results have no ids, or if reading a
@@ -197,8 +197,7 @@ SharedIds SessionSearch::findUnmatched(PendingEdits& edits, int64_t most) const 
   if (!testsValues()) return std::make_shared<const IdSet>(recorded->combined(vornSetIntersection, edits.deleted()));
   const IdSet matches = edits.delta().findIds(records.get(), most);
   if (matches.count() == most) return nullptr;
-  const IdSet current = recorded->combined(vornSetIntersection, *edits.recorded());  // an undo removes records
-  return std::make_shared<const IdSet>(current.combined(vornSetDifference, matches));
+  return std::make_shared<const IdSet>(recorded->combined(vornSetDifference, matches));
 }
 
 bool SessionSearch::skipUnmatched(PendingEdits& edits) const {

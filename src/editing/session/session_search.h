@@ -18,10 +18,9 @@ struct SessionSearch {
   // are none to search for.
   Ref<IQueryFilter> stored;
   SharedIds skipped = std::make_shared<const IdSet>();
-  // The rows that have a record, and the search among their records. Null if they are not searched.
+  // The rows that have a record, and the search among their records, which is null if they are not searched. If the
+  // filter has many ids, `skipped` and `recorded` also have rows that are not among them.
   SharedIds recorded = skipped;
-  // The filter's ids, if they are so many that `skipped` and `recorded` also have rows that are not among them.
-  Ref<IFIDSet> among;
   Ref<IQueryFilter> records;
   // These apply to the rows of both searches together. The limit is -1 if there is none. Unless `distinctFields` is
   // empty, a row is left out if an earlier one has the same values in these fields.
@@ -44,8 +43,6 @@ struct SessionSearch {
   // Makes `stored` leave out these rows. Returns false if the table or the filter cannot do that.
   bool skipInStore(const EditedTable& table, const SharedIds& ids) const;
 
-  // Whether an edit may decide if a row matches.
-  bool testsValues() const;
   // Returns those of these rows that match as they are stored.
   IdSet findStored(const EditedTable& table, const IdSet& ids) const;
 
@@ -53,6 +50,8 @@ struct SessionSearch {
   bool joinsDistinctRows() const noexcept { return records && !distinctFields.empty(); }
 
  private:
+  // Whether an edit may decide if a row matches.
+  bool testsValues() const;
   bool canSkip(const EditedTable& table) const;
   void excludeRecorded(const EditedTable& table, IFIDSet* wanted);
   void excludeRecordedByClause(const EditedTable& table);
