@@ -125,8 +125,8 @@ struct IClass : IUnknown {
   // existing rows get its default value, or else zero or an empty string; without either, as for blobs, the method
   // fails with error::FieldNotNullable. The field's domain is added to the workspace unless one of that name exists.
   // Fails with error::FieldExists, error::InvalidFieldName or error::FieldNameIsKeyword. ObjectID and geometry fields
-  // cannot be added later. A table that was created with SQL keeps only the name, the type and the default value of the
-  // field, and none of its other properties, such as the alias, the domain or the length.
+  // cannot be added later. A table that was created with SQL keeps only the name and the type of the field, and none of
+  // its other properties, such as the alias, the domain, the length or the default value.
   virtual HRESULT AddField(IField* field) noexcept = 0;
   // Deletes the field of that name, and every index that includes it. Fails with error::FieldNotFound, or with
   // error::FieldError for the ObjectID, shape or subtype field, and while a view shows the field or the query of any

@@ -460,37 +460,21 @@ TEST_F(UndescribedTables, AddedFieldsKeepTheirTypes) {
   }
 }
 
-TEST_F(UndescribedTables, AddedFieldsKeepTheirDefaultValues) {
+TEST_F(UndescribedTables, AddedFieldsKeepNothingButTheirNamesAndTypes) {
   execute(u"CREATE TABLE Beds (ID INTEGER PRIMARY KEY, Edits INTEGER)");
   runAsOtherTool(folder.file(), "CREATE TRIGGER Log AFTER UPDATE ON Beds BEGIN UPDATE Beds SET Edits = Edits + 1; END");
   execute(u"INSERT INTO Beds VALUES (1, 0)");
   const auto beds = openTable(workspace, u"Beds");
-  const struct {
-    vornFieldType type;
-    Variant value;
-    const char* text;
-  } cases[] = {{vornFieldTypeInteger, -1, "-1"},
-               {vornFieldTypeDouble, 1e-20 / 3, "3.3333333333333333e-21"},
-               {vornFieldTypeString, u"it's; \"ö\"", "it's; \"ö\""},
-               {vornFieldTypeDate, Variant::ofDate(45443.5), "2024-05-31 12:00:00"},
-               {vornFieldTypeTimeOnly, Variant::ofDate(0.5), "12:00:00"},
-               {vornFieldTypeSingle, HUGE_VALF, "null"}};  // SQL has no word for infinity
-  for (const auto& [type, value, text] : cases) {
-    const auto field = newField((u"F" + toUtf16(std::to_string(type))).c_str(), type);
-    check(field->put_DefaultValue(&value));
-    check(field->put_AliasName(BString(u"Lost")));
-    check(field->putref_Domain(newRange(u"Unused", 1, 2).get()));
-    if (type == vornFieldTypeString) check(field->putref_Domain(nullptr));
-    ASSERT_EQ(beds->AddField(field.get()), S_OK) << lastError();
-  }
-  const auto row = getRow(beds, insert(beds, {}));
-  for (int32_t i = 2; const auto& each : cases) {
-    const auto field = fieldOf(beds, (u"F" + toUtf16(std::to_string(each.type))).c_str());
-    EXPECT_EQ(textOf(ask(*field, &IField::get_DefaultValue)), each.text);
-    EXPECT_EQ(ask(*field, &IField::get_AliasName).str(), ask(*field, &IField::get_Name).str());
-    EXPECT_EQ(textOf(valueOf(row, i++)), each.text);
-  }
-  EXPECT_EQ(rowsOf(search(beds, where(u"ID = 1"))), "1,0,null,null,null,null,null,null");
+  const auto depth = newField(u"Depth", vornFieldTypeDouble);
+  const Variant value(1.5);
+  check(depth->put_DefaultValue(&value));
+  check(depth->put_IsNullable(VARIANT_FALSE));
+  check(depth->put_AliasName(BString(u"Lost")));
+  check(depth->putref_Domain(newRange(u"Unused", 1, 2).get()));
+  ASSERT_EQ(beds->AddField(depth.get()), S_OK) << lastError();
+  insert(beds, {});
+  EXPECT_EQ(rowsOf(search(beds)), "1,0,1.5;2,null,null");
+  EXPECT_EQ(ask(*fieldOf(beds, u"Depth"), &IField::get_AliasName).str(), u"Depth");
   EXPECT_EQ(query<IWorkspaceDomains>(workspace)->get_DomainByName(BString(u"Unused"), Ref<IDomain>().out()), S_FALSE);
 }
 

@@ -219,17 +219,6 @@ std::vector<FieldSchema> loadFields(Connection& connection, int32_t classId) {
   return fields;
 }
 
-// Returns the default value of a field as SQL. Returns an empty string if there is none, and for an infinite number or
-// a string with a zero character, which SQL cannot express.
-std::string defaultSql(Connection& connection, const FieldSchema& field) {
-  Statement literal = connection.prepare(
-      "SELECT quote(?1) WHERE ?1 NOT IN (9e999, -9e999) AND (typeof(?1) = 'blob' OR NOT instr(CAST(?1 AS BLOB), "
-      "x'00'))");
-  std::string memory;
-  bindValue(literal, 1, field.type, field.defaultValue, memory);
-  return literal.step() ? std::string(literal.characters(0)) : std::string();
-}
-
 constexpr StoredMember<TableSchema> kClassMembers[] = {
     // of vorn_ObjectClasses
     storedMember<&TableSchema::name>("Name"),          storedMember<&TableSchema::alias>("AliasName"),
@@ -546,10 +535,7 @@ void addField(Connection& connection, const TableSchema& table, FieldSchema fiel
     throw Failure(error::InvalidFieldType,
                   u"An ObjectID or shape field cannot be added to an existing table: " + added.name);
   Connection::Change change(connection);
-  std::string column = columnSql(added);
-  const std::string defaultValue = table.id < 0 ? defaultSql(connection, added) : "";  // saveField keeps the others
-  if (!defaultValue.empty()) column += " DEFAULT " + defaultValue;
-  connection.run(fmt::format("ALTER TABLE {} ADD COLUMN {}", table.sqlName, column));
+  connection.run(fmt::format("ALTER TABLE {} ADD COLUMN {}", table.sqlName, columnSql(added)));
   {
     // To the triggers of other programs, filling the new field is no edit.
     const Connection::Settings withoutTriggers(connection, {SQLITE_DBCONFIG_ENABLE_TRIGGER}, false);
@@ -557,8 +543,6 @@ void addField(Connection& connection, const TableSchema& table, FieldSchema fiel
       fillGlobalIds(connection, table, added);
     else if (!added.nullable)
       fillRequiredField(connection, table, added);
-    else if (!defaultValue.empty())  // SQLite gives it to the existing rows, too
-      connection.run(fmt::format("UPDATE {} SET {} = NULL", table.sqlName, added.sqlName));
   }
   startMeasuring(connection, extended, static_cast<int>(table.fields.size()));
   if (table.id >= 0) {
