@@ -29,7 +29,7 @@ struct IWorkspace;
 // The table may be written while a cursor is open. Rows that were deleted meanwhile are skipped, and the others have
 // their current values. But the cursor may have chosen its rows before, so a changed row may no longer match the filter
 // or follow the order, and rows that match only now may be missing. Inside a transaction, it may return rows that a
-// trigger of another program has inserted since, and those that one has changed twice or not at all. A cursor fails
+// trigger of another program has inserted since, and repeat or leave out those that it has changed. A cursor fails
 // with error::CursorInvalidated if its table is dropped or renamed or loses a field that the search uses. It may not
 // notice what other clients do before the workspace is used for something else.
 //

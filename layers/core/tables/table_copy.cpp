@@ -8,7 +8,6 @@
 #include <vorn/errors.h>
 #include <vorn/field_checker.h>
 #include <vorn/spatial_reference.h>
-#include <vorn/virtual_tables.h>
 
 #include "core/errors.h"
 #include "core/schema/column_lookup.h"

@@ -1,4 +1,4 @@
-// Finds the tables that a client's SQL names.
+// Loads the schemas of the tables that a query reads, and spells the names in its SQL as they are stored.
 #pragma once
 
 #include <map>

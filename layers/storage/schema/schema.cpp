@@ -438,8 +438,8 @@ void dropTable(Connection& connection, const TableSchema& table) {
 
 namespace {
 
-// Renames a table or drops a column. SQLite refuses both if a view is broken, or would be. Its message names the view,
-// but seems to say that a table or column is missing.
+// Renames a table or drops a column. SQLite refuses both if the query of any view is invalid, or would be afterwards.
+// Its message names the view, but Connection reports it as a missing table or column. Throws `refusal` instead.
 void alterTable(Connection& connection, const std::string& sql, HRESULT refusal) {
   try {
     connection.run(sql);

@@ -124,8 +124,8 @@ std::string quotedName(std::u16string_view name);
 
 // The SQL name of the rowid. It works whether or not the table has an ObjectID field.
 inline constexpr char kRowId[] = "_rowid_";
-// The column that declares the rowid in the engine's tables without an ObjectID field. It is no field, also if a view
-// or a copy made with SQL has it, which may show several as "vorn$row:1" and so on.
+// The column that declares the rowid in the engine's tables without an ObjectID field. It is never shown as a field,
+// not even in a view or a copy made with SQL. These may have several, with names like "vorn$row:1".
 inline constexpr char16_t kHiddenKey[] = u"vorn$row";
 inline bool isHiddenKey(std::u16string_view column) noexcept { return column.starts_with(kHiddenKey); }
 

@@ -122,7 +122,7 @@ std::vector<int> describeColumns(Connection& connection, TableSchema& table, Unt
       table.name);
   for (int column = 0; columns.step(); ++column) {
     if (isHiddenKey(columns.text(0))) continue;
-    // If a view unites several SELECTs, SQLite knows what the last one shows, and declares the types of the first.
+    // For a view with a UNION, SQLite reports the declared type of the first SELECT, but the stored column of the last.
     const char* const shown = sqlite3_column_decltype(values.get(), column);
     const std::string declared(shown ? shown : columns.characters(1));
     const char* const origin = isCompound ? nullptr : sqlite3_column_table_name(values.get(), column);
@@ -158,7 +158,7 @@ std::vector<int> describeColumns(Connection& connection, TableSchema& table, Unt
 }  // namespace
 
 void describeSqlTable(Connection& connection, TableSchema& table, UntypedColumns untyped) {
-  connection.schemaMark();  // an earlier table of this name may have had other columns
+  connection.schemaMark();  // or a cached statement could return the columns of an earlier table of this name
   Statement kind = connection.prepare("SELECT type = 'view', wr FROM pragma_table_list(?)", table.name);
   if (!kind.step()) throw Failure(error::TableNotFound, table.name);
   table.isView = kind.integer(0);
