@@ -223,7 +223,6 @@ class DocumentForm {
   };
 
   DocumentForm(std::initializer_list<Element> elements) : elements_(elements) {}
-  explicit DocumentForm(std::vector<Element> elements) : elements_(std::move(elements)) {}
   // The elements of a base class, followed by the class's own.
   DocumentForm(DocumentForm base, std::initializer_list<Element> elements) : elements_(std::move(base.elements_)) {
     elements_.insert(elements_.end(), elements);
