@@ -113,9 +113,9 @@ struct IFeature : IObject {
   // another feature, see get_Shape, is copied instead, and stays as it is.
   //
   // New features and buffers can share one geometry, until a caller gets it from one of them: each is stored with the
-  // coordinates of that moment, and a feature keeps them when the geometry is put into the next one. A loader that
-  // reuses a geometry in this way must call putref_SpatialReference again for each. Otherwise the next coordinates are
-  // taken to be in the class's system, and are stored in the wrong place.
+  // coordinates of that moment, and a feature keeps them when the geometry is put into the next one. Listeners may get
+  // it during IRow::Store. A loader that reuses a geometry in this way must call putref_SpatialReference again for
+  // each. Otherwise the next coordinates are taken to be in the class's system, and are stored in the wrong place.
   //
   // Fails with error::GeometryTypeUnsupported if the type differs from the class's. If the field has Z values, the
   // geometry must be Z-aware (error::GeometryHasNoZ) with a Z at every vertex (error::GeometryHasNullZ); if not,

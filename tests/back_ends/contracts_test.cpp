@@ -124,12 +124,18 @@ class StoredRows final : public Overlay<IStoredClassImpl> {
   const Ref<IStoredClassImpl> inner_;
 };
 
-// A delta table that goes by IRowChanges.
+// A table that reads the values of a row as clients do, goes by IRowChanges in a delta table, and sets no checksums.
 class RowWrite final : public Overlay<IClassRowWrite> {
  public:
   int writesToFailure = 0;  // 0: none fails
   explicit RowWrite(const Ref<ITable>& table) : RowWrite(table, query<IClassRowWrite>(table)) {}
-  HRESULT WriteRow(IRow* row) noexcept override { return inner_->WriteRow(row); }
+  HRESULT WriteRow(IRow* row) noexcept override {
+    return guard([&] {
+      valueOf(Ref<IRow>(row), kShape);
+      check(inner_->WriteRow(row));
+      for (RowValueSlot& slot : SlotAccess().of(*query<IRowSetup>(row))) slot.checksum = 0;
+    });
+  }
   HRESULT WriteRowUnnoticed(IRow* row) noexcept override {
     return guard([&] {
       if (writesToFailure && !--writesToFailure) return error::DatabaseError;
@@ -401,6 +407,24 @@ TEST_F(BackEndTest, AStoreNoticesWhatAWorkspaceWithoutACountOfRollbacksHasTakenB
   EXPECT_EQ(store(70), error::RowNotFound);
   check(session->StopEditing(VARIANT_TRUE));
   EXPECT_EQ(heightsOf(trees_), (Heights{{1, 50}, {2, 2}}));
+}
+
+TEST_F(BackEndTest, ALoaderMayReuseItsGeometry) {
+  const Without<IWorkspaceAtomicChanges> limited(workspace_);
+  const RowWrite writing(trees_);
+  const auto shape = point(0, 0);
+  std::vector<Ref<IFeature>> rows;
+  for (int i = 0; i < 3; ++i) {
+    check(query<IPoint>(shape)->PutCoords(i, 0));
+    rows.push_back(query<IFeature>(ask(*trees_, &ITable::CreateRow)));
+    check(rows.back()->putref_Shape(shape.get()));
+    ASSERT_EQ(rows.back()->Store(), S_OK) << lastError();
+  }
+  for (int i = 0; i < 3; ++i) {
+    setValue(rows[i], kHeight, 5);
+    EXPECT_EQ(rows[i]->Store(), S_OK) << lastError();
+    EXPECT_EQ(pointsOf(objectIn<IGeometry>(valueOf(getRow(trees_, i + 3), kShape))), (Points{{double(i), 0}}));
+  }
 }
 
 // --- Cursors -------------------------------------------------------------------------------------

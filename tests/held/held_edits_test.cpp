@@ -318,6 +318,7 @@ TEST_P(HeldEditsTest, ALoaderMayReuseItsGeometry) {
   const auto poles = features(u"Poles", vornGeometryPoint);
   const auto shape = point(0, 0);
   const auto moveTo = [&](double x) { check(query<IPoint>(shape)->PutCoords(x, 0)); };
+  const RowListener map(poles, [&](char, IObject& row) { shapeOf(Ref<IObject>(&row)); });
   Rows rows;
   for (int i = 0; i < 3; ++i) {
     moveTo(i);

@@ -35,7 +35,7 @@ Feature* implementationOfRow(IUnknown* object) noexcept {
 
 HRESULT putOwnShape(IFeature& feature, IGeometry* shape) noexcept {
   RETURN_IF_FAILED(feature.putref_Shape(shape));
-  if (Feature* const row = implementationOfRow(&feature)) row->adoptShape();
+  if (Feature* const row = implementationOfRow(&feature)) row->setShapeShared(false);
   return S_OK;
 }
 

@@ -101,12 +101,12 @@ bool RowChanges::isHeldBy(IRow& stored) {
     const int32_t index = changed.first, field = indexInRow(stored, *record().fields(), index);
     const RowValueSlot* const slot = record().slotOf(index);
     if (!slot || field < 0) return true;  // the field was deleted
-    // The table computes the others, such as the area.
+    // The table computes what is not editable, such as the area.
     if (!ask(*fieldAt(*record().fields(), index), &IField::get_Editable)) return true;
     const auto unsaved = editOriginals_.find(index);
     const VARIANT& value = unsaved == editOriginals_.end() ? slot->value : unsaved->second;
     if (index == shapeField && value.vt == VT_UNKNOWN) {
-      // Without checksums, nobody knows what was stored before the shape was changed in place.
+      // Without checksums, a shape that was changed in place since cannot be compared.
       const uint32_t checksum = entry<ShapeChanges>().checksumIn(stored);
       const bool isChangedInPlace = unsaved == editOriginals_.end() && entry<ShapeChanges>().hasChanged();
       if (checksum == slot->checksum && (checksum || isChangedInPlace)) return true;
@@ -194,7 +194,7 @@ HRESULT ShapeChanges::copyForeign(Ref<IGeometry>& shape) noexcept {
 
 bool ShapeChanges::isStored() noexcept {
   const RowValueSlot* const slot = record().slotOf(entry<FeatureShape>().fieldIndex());
-  return slot && slot->checksum;
+  return slot && (slot->checksum || entry<RowChanges>().hasStored());
 }
 
 HRESULT ShapeChanges::own(Ref<IGeometry>& shape, bool isOwn) noexcept {

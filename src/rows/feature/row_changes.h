@@ -98,8 +98,9 @@ class ShapeChanges : public FeatureEntry<ShapeChanges, IFeatureChanges, IFeature
   void forgetLent() noexcept { disown(state_.lent); }
   // Whether callers may hold this shape of the row.
   bool isHandedOut(const IGeometry* shape) const noexcept { return shape && shape == state_.shape.get(); }
-  // The caller was an edit, which has made the shape for this feature alone.
-  void adoptShape() noexcept { state_.isOwn = true; }
+  // Whether a caller has put the shape into the row, and may go on to put it into others.
+  bool hasSharedShape() const noexcept { return state_.lent || (state_.shape && !state_.isOwn); }
+  void setShapeShared(bool isShared) noexcept { state_.isOwn = !isShared; }
   // The row was stored. A shape that a caller has made and put is now free for the next row, so the row keeps a copy.
   void lend() noexcept;
   // Makes the lent shape the row's shape again if a caller has changed it in place, or if `isWanted`. Only ends the

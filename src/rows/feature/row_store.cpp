@@ -53,6 +53,7 @@ HRESULT RowStore::store(Notify&& notify) noexcept {
   RETURN_IF_FAILED(requireNotDeleted());
   const auto events = query<IRowEvents>(entry<Feature>().controlling());
   if (!events) return refuse<IRowEvents>(error::FeatureInterfaceMissing);
+  const bool hasSharedShape = entry<ShapeChanges>().hasSharedShape();
   const auto table = query<IClassRowNotify>(record().owner());
   const HRESULT opened = table ? table->OpenBracket(row()) : S_FALSE;
   HRESULT result = succeeded(opened) ? notify(events.get(), table.get()) : opened;
@@ -62,6 +63,8 @@ HRESULT RowStore::store(Notify&& notify) noexcept {
   }
   RETURN_IF_FAILED(result);
   RETURN_IF_FAILED(WriteToTable());
+  // The table and its listeners may have got the shape, but a loader goes on to put it into the next feature.
+  if (hasSharedShape) entry<ShapeChanges>().setShapeShared(true);
   return OnStored();
 }
 
