@@ -7,7 +7,8 @@
 // - If the line or point has a coordinate system, the shapes move or turn in that system. Otherwise each shape's own
 //   system is used, and the parts of a composite feature follow in the system of its shape.
 // - The edit starts from the stored rows, whatever others have written since the row objects were read. Unsaved values
-//   are stored with it; an unsaved shape replaces the stored one. Splits have the same rules.
+//   are stored with it; an unsaved shape replaces the stored one. If a rollback or an undo then takes them back, set
+//   them again before you repeat the edit. Splits have the same rules.
 // - The edit is all or nothing: a failure leaves the tables, the row objects and the set as they were. A row that has
 //   never been stored then gets another ObjectID.
 // - The parts of a composite feature follow it if the relationship class notifies them. Each part is edited once,

@@ -34,9 +34,10 @@ class Cascade {
 
   Cascade(Table& table, IdList ids);
 
-  // The end of an edit session deletes rows, too, but nobody sees them go then. Other rows depend on such a row only if
-  // it was in the table before the session, and still had its stored key when the session deleted it. A new row that is
-  // taken back leaves the rows that hold its key as they are: they may have held it before.
+  // For a row that leaves the table at the end of an edit session. A folder workspace has recorded the effects with the
+  // deletion, so there are none left. After a session of a single table, other rows depend on the row only if it was in
+  // the table before the session, and still had its stored key when the session deleted it. A new row that is taken
+  // back leaves the rows that hold its key as they are: they may have held it before.
   static Cascade ofSession(Table& table, int64_t id);
 
   void run();

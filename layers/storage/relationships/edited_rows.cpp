@@ -4,7 +4,6 @@
 
 #include "core/relationships/key_search.h"
 #include "core/relationships/relationship_ends.h"
-#include "core/sql/sql.h"
 #include "core/tables/filters.h"
 #include "core/tables/id_set.h"
 #include "core/tables/searches.h"

@@ -5,7 +5,6 @@
 
 #include <vorn/write_counts.h>
 
-#include "platform/answer.h"
 #include "storage/sqlite/connection.h"
 #include "storage/table/table_entry.h"
 

@@ -514,7 +514,7 @@ DeltaImages PendingEdits::exchange(const DeltaImages& images, vornEditStep step,
   if (step != vornEditStepAbort) requireUnique(*this, images);  // other rows may have taken the keys since
   change.commit();
   ++version_;
-  generation_ += !previous.empty();
+  if (!previous.empty()) ++generation_;
   return previous;
 }
 
