@@ -253,7 +253,8 @@ const Claim kClaims[] = {
      }},
     {"IWorkspaceAtomicChanges",
      "An edit of several rows that fails midway keeps a part of its changes. `IRow::Store` reads each row again that "
-     "the row object has stored before, and fails if others have replaced its values since.",
+     "the row object has stored before, and fails if others have replaced its values since, or the database has "
+     "rounded them.",
      ofWorkspace<IWorkspaceAtomicChanges>(),
      [](Site& site) {
        const auto held = getRow(site.trees, 1);

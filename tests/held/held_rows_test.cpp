@@ -205,9 +205,9 @@ TEST_P(HeldRowsTest, RowsThatAnUndoHasNotTouchedCanBeStored) {
   const auto bytes = create<IByteBufferStream>(CLSID_MemoryStream);
   check(bytes->ImportFromMemory("bytes", 5));
   const auto time = create<ITimestampOffset>(CLSID_TimestampOffset);
-  check(time->put_DateValue(45000.3));
+  check(time->put_DateValue(45000.123456789));
   const std::pair<vornFieldType, Variant> values[] = {
-      {vornFieldTypeSingle, Variant(.1)},       {vornFieldTypeDate, Variant(u"2024-05-31 13:05:07.25")},
+      {vornFieldTypeSingle, Variant(.1)},       {vornFieldTypeDate, Variant::ofDate(45000.123456789)},
       {vornFieldTypeBlob, Variant(bytes)},      {vornFieldTypeTimestampOffset, Variant(time)},
       {vornFieldTypeDouble, Variant::null()},   {vornFieldTypeGUID, Variant(u"{D2A94E71-58C3-4B0F-8E16-7F3B92C05DA4}")},
       {vornFieldTypeBigInteger, Variant(1e15)},

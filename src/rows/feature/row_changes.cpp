@@ -5,6 +5,7 @@
 #include "core/schema/field_in_row.h"
 #include "core/tables/held_row.h"
 #include "framework/cloning/cloning.h"
+#include "platform/values/date.h"
 #include "platform/values/variant.h"
 #include "rows/feature/feature.h"
 
@@ -111,7 +112,10 @@ bool RowChanges::isHeldBy(IRow& stored) {
       const bool isChangedInPlace = unsaved == editOriginals_.end() && entry<ShapeChanges>().hasChanged();
       if (checksum == slot->checksum && (checksum || isChangedInPlace)) return true;
     }
-    return equalValues(given.value(field), value);
+    const Variant now = given.value(field);
+    // Tables store the text form of dates, which rounds them.
+    if (now.vt == VT_DATE && value.vt == VT_DATE) return dateText(now.date) == dateText(value.date);
+    return equalValues(now, value);
   });
 }
 
