@@ -13,6 +13,7 @@
 #include "storage/file_kinds.h"
 #include "storage/listeners.h"
 #include "storage/rows.h"
+#include "support/disk_syncs.h"
 #include "support/forwarding.h"
 
 namespace vorn {
@@ -169,6 +170,16 @@ TEST_P(WritesTest, AnExplicitIdIsNotIssuedAgain) {
   ASSERT_EQ(query<IRowBufferImpl>(buffer)->PutOID64(last + 1), S_OK);
   ASSERT_EQ(query<ICursorImpl>(openInsert(things))->InsertRowWithIDs(buffer.get()), S_OK);
   EXPECT_EQ(createRow(things)->Store(), S_OK) << lastError();
+}
+
+// After a rollback, the first insert also reserves ObjectIDs, which by itself need not wait.
+TEST_P(WritesTest, TheFirstInsertAfterARollbackWaitsForTheDisk) {
+  const auto transactions = query<ITransactions>(workspace);
+  check(transactions->StartTransaction());
+  check(transactions->AbortTransaction());
+  const int before = diskSyncs();
+  insert(things, {});
+  EXPECT_GT(diskSyncs(), before);
 }
 
 TEST_P(WritesTest, AnInsertThatFailsInsertsNothing) {

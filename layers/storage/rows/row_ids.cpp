@@ -13,34 +13,35 @@ bool hasStoredRow(Connection& connection, const TableSchema& table, int64_t id) 
   return connection.prepare(fmt::format("SELECT 1 FROM {} WHERE {} = ?", table.sqlName, kRowId), id).number();
 }
 
-std::optional<int64_t> RowIds::next(const TableSchema& table) {
+std::optional<int64_t> RowIds::next(const TableSchema& table, Purpose purpose) {
   // A rollback may have undone the reservation. Other connections may own the unused ids by now, and the
   // database would issue the used ones again, so reserve anew above all of them.
   if (connection_.rollbacks() != rollbacks_ && last_) {
     blockSize_ = 1;
-    reserve(table);
+    reserve(table, purpose);
   }
   if (given_ == last_) return std::nullopt;
   return ++given_;
 }
 
 int64_t RowIds::create(const TableSchema& table) {
-  std::optional<int64_t> id = next(table);
+  // The reservation matters once a row with such an id is stored, and that commit makes it durable too.
+  constexpr Purpose kPurpose = Purpose::Provisional;
+  std::optional<int64_t> id = next(table, kPurpose);
   if (!id) {
-    reserve(table);
-    id = next(table);
+    reserve(table, kPurpose);
+    id = next(table, kPurpose);
   }
   onCreated(id.value());
   return id.value();
 }
 
-void RowIds::reserve(const TableSchema& table) {
+void RowIds::reserve(const TableSchema& table, Purpose purpose) {
   constexpr int64_t kMaxBlockSize = 100;
   if (table.id < 0) blockSize_ = 1;  // SQL may insert rows without regard to the sequence
   std::optional<Connection::Change> change;
   if (sqlite3_get_autocommit(connection_.get()))
-    // The reservation matters once a row with such an id is stored, and that commit makes it durable too.
-    change.emplace(connection_, Connection::Change::Purpose::Provisional);
+    change.emplace(connection_, purpose);
   else
     connection_.beforeSideWrite();
   const auto take = [&](std::string_view sql) {

@@ -27,7 +27,7 @@ class RowIds {
 
   // Returns the next reserved id for a row that is inserted at once, which keeps ids consecutive.
   // Returns nothing if none is left; the database then assigns one.
-  std::optional<int64_t> next(const TableSchema& table);
+  std::optional<int64_t> next(const TableSchema& table) { return next(table, Purpose::Write); }
   // Records the id of an inserted row, whether or not it came from this object.
   void onInserted(int64_t id) noexcept {
     given_ = std::max(given_, id);
@@ -35,7 +35,11 @@ class RowIds {
   }
 
  private:
-  void reserve(const TableSchema& table);
+  using Purpose = Connection::Change::Purpose;
+  // After a reservation with the purpose Provisional, the caller's own write does not wait for the disk either, unless
+  // beforeWrite is called in between.
+  std::optional<int64_t> next(const TableSchema& table, Purpose purpose);
+  void reserve(const TableSchema& table, Purpose purpose);
 
   Connection& connection_;
   // The ids in (given_, last_] are reserved and unused, unless the connection has rolled back since.
