@@ -587,7 +587,8 @@ void Connection::raiseSequence(std::u16string_view table, int64_t last) {
   run("UPDATE sqlite_sequence SET seq = ?2 WHERE name = ?1 AND seq < ?2", table, last);
 }
 
-// Clients may still hold rows and tables that were rolled back, so their ids must not be given to new ones.
+// Clients may still hold rows and tables that were rolled back, so their ids must not be given to new ones. Only those
+// of a table that was dropped before the rollback are issued again.
 void Connection::restoreSequences() {
   const auto sequences = std::exchange(sequencesToRestore_, {});
   try {
@@ -595,7 +596,8 @@ void Connection::restoreSequences() {
     for (const auto& [table, last] : sequences) {
       if (!prepare("SELECT 1 FROM sqlite_sequence WHERE name = ? AND seq < ?", table, last).number()) continue;
       if (!change) change.emplace(*this);
-      run("UPDATE sqlite_sequence SET seq = ? WHERE name = ?", last, table);
+      // Another client may have raised the sequence while the Change waited for its turn.
+      run("UPDATE sqlite_sequence SET seq = ?2 WHERE name = ?1 AND seq < ?2", table, last);
     }
     if (change) change->commit();
   } catch (...) {
