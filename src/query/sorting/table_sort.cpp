@@ -4,7 +4,6 @@
 
 #include "core/schema/column_lookup.h"
 #include "core/tables/searches.h"
-#include "core/workspace/reversals.h"
 #include "framework/events/event_log.h"
 #include "framework/text/delimited_list.h"
 #include "platform/answer.h"
@@ -110,7 +109,8 @@ class TableSort final : public Implements<TableSort, Also<ITableSort, ITableSort
   }
   HRESULT get_IDs(IEnumIDs** oids) noexcept override {
     return produce(oids, [&] {
-      if (last_.isByDatabase && last_.idsReadAt != reversalsOfProcess()) readOrderedIds();
+      if (last_.isByDatabase)  // reads the rows as they are now, like get_Rows
+        keepIds(selections::readIds(*last_.source.search(*last_.source.filter, recycling_)));
       const auto step = [sort = Ref<ITableSort>(this), end = count()](int32_t& position, int64_t* oid) {
         return position < end ? sort->get_IDByIndex(position++, oid) : S_FALSE;
       };
@@ -126,9 +126,7 @@ class TableSort final : public Implements<TableSort, Also<ITableSort, ITableSort
  private:
   struct Result {
     HRESULT outcome = S_OK;
-    std::vector<int64_t> ids;
-    // A sort in the database reads the ids only for get_IDs, and again once data was taken back.
-    std::optional<uint64_t> idsReadAt;
+    std::vector<int64_t> ids;  // a sort in the database reads them only for get_IDs
     bool isByDatabase = false;
     // The rows that were sorted. The filter is a copy, which includes the order if the database has sorted.
     sorting::SortRequest source;
@@ -177,11 +175,6 @@ class TableSort final : public Implements<TableSort, Also<ITableSort, ITableSort
     return true;
   }
 
-  void readOrderedIds() {
-    const uint64_t readAt = reversalsOfProcess();
-    keepIds(selections::readIds(*last_.source.search(*last_.source.filter, recycling_)));
-    last_.idsReadAt = readAt;
-  }
   void keepIds(std::vector<int64_t> ids) {
     if (ids.size() > INT32_MAX) throw Failure(error::ValueTooWide);
     last_.ids = std::move(ids);
