@@ -76,7 +76,7 @@ HRESULT TableAttachments::get_HasAttachments(VARIANT_BOOL* has) noexcept {
 bool TableAttachments::isAttachmentTable() {
   if (schema()->find(c_fnAttachmentTableData) < 0) return false;
   // The commit mark is read first, so that a commit between the two reads is noticed by the next call.
-  const auto commit = connection().readCommitMark();
+  const auto commit = connection().history().readCommitMark();
   const int32_t id = schema()->id;
   if (!commit || commit != checked_.commit || id != checked_.classId)
     checked_ = {id, commit, findAttachmentRelationship(connection(), id, vornRelRoleDestination).has_value()};

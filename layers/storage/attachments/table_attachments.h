@@ -24,7 +24,7 @@ class TableAttachments : public TableEntry<TableAttachments, IClassAttachments> 
   // The last result of isAttachmentTable, which holds for this class id until the next commit.
   struct Checked {
     int32_t classId = -1;
-    std::optional<Connection::CommitMark> commit;
+    std::optional<CommitMark> commit;
     bool isAttachmentTable = false;
   };
   Checked checked_;

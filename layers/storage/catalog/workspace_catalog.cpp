@@ -112,7 +112,7 @@ HRESULT WorkspaceItemRegistration::GetItemUUIDByName(vornDatasetType type, BSTR 
 HRESULT WorkspaceItemRegistration::UpdateExtents() noexcept {
   return attempt<IWorkspaceItemRegistration>([&] {
     if (connection().isReadOnly() || connection().inTransaction()) return;
-    const auto mark = connection().readContentMark();
+    const auto mark = connection().history().readContentMark();
     if (mark && mark == extentsCheckedAt_) return;
     const WithoutWaiting refusal;
     publishChangedExtents(connection());

@@ -49,7 +49,7 @@ class WorkspaceItemRegistration : public WorkspaceEntry<WorkspaceItemRegistratio
   HRESULT UpdateExtents() noexcept override;
 
  private:
-  std::optional<Connection::ContentMark> extentsCheckedAt_;
+  std::optional<ContentMark> extentsCheckedAt_;
 };
 
 class WorkspaceDomainItems : public WorkspaceEntry<WorkspaceDomainItems, IWorkspaceDomainItems> {

@@ -22,7 +22,7 @@ int32_t ClassGroup::featureDatasetId() {
 const std::vector<ListedClass>& ClassGroup::members() {
   const Statement snapshot = connection().readSnapshot();
   const int32_t container = featureDatasetId();
-  if (const auto mark = connection().schemaMark(); mark != membersMark_) {
+  if (const auto mark = connection().history().schemaMark(); mark != membersMark_) {
     members_ = listClasses(connection(), container);
     std::erase_if(members_, [&](const ListedClass& listed) { return !isMember(listed); });
     membersMark_ = mark;

@@ -67,7 +67,7 @@ class ClassGroup : public Implements<ClassGroup, IFeatureClassContainer, IClassC
 
   // The members change only when a table is created, renamed or dropped, which changes the connection's mark.
   std::vector<ListedClass> members_;
-  Connection::SchemaMark membersMark_;
+  SchemaMark membersMark_;
 };
 
 }  // namespace vorn::storage

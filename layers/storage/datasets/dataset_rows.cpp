@@ -147,7 +147,7 @@ std::vector<DatasetRow> listDatasets(Connection& connection, const DatasetKind& 
 DatasetRow insertDataset(Connection& connection, const DatasetKind& kind, std::u16string_view name, int32_t container) {
   requireTableName(name);
   requireFreeName(connection, name);
-  connection.announceSchemaChange();
+  connection.history().announceSchemaChange();
   const int64_t id = reserveDatasetId(connection, kind.table);
   if (container == kTopLevel)
     connection.run(fmt::format("INSERT INTO {} (ID, Name) VALUES (nullif(?, 0), ?)", kind.table), id, name);
@@ -164,7 +164,7 @@ void renameDataset(Connection& connection, const DatasetKind& kind, const Datase
   requireFreeName(connection, name);
   connection.run(update, name, row.id);
   renameInRecords(connection, row.name, name);
-  connection.announceSchemaChange();
+  connection.history().announceSchemaChange();
 }
 
 void deleteDataset(Connection& connection, const DatasetKind& kind, int32_t id) {
@@ -180,7 +180,7 @@ void deleteDataset(Connection& connection, const DatasetKind& kind, int32_t id) 
     connection.run("DELETE FROM vorn_ValidationRules WHERE RuleType = ? AND ClassID = ?", kRelationshipRule, id);
   }
   connection.run(fmt::format("DELETE FROM {} WHERE ID = ?", kind.table), id);
-  connection.announceSchemaChange();
+  connection.history().announceSchemaChange();
 }
 
 // Compares as the enumerators do when they look up a feature dataset. NOCASE would fold only ASCII letters.
@@ -295,7 +295,7 @@ void dropDependentTables(Connection& connection, int32_t id) {
 }
 
 void detachClass(Connection& connection, int32_t id) {
-  connection.announceSchemaChange();
+  connection.history().announceSchemaChange();
   for (const ListedClass& table : dependentTables(connection, id))
     connection.run("UPDATE vorn_ObjectClasses SET CLSID = ?, Version = random() WHERE ID = ? AND CLSID = ?",
                    FormatGuidString(CLSID_Object), table.id, FormatGuidString(CLSID_AttributedRelationship));

@@ -53,7 +53,7 @@ QueryResult::QueryResult(Workspace& workspace, std::u16string_view name, const Q
       alias_(name),
       text_(text),
       description_(description),
-      schemaMark_(workspace.connection().schemaMark()),
+      schemaMark_(workspace.connection().history().schemaMark()),
       schema_(std::make_shared<const QuerySchema>(describe(nullptr))) {}
 
 QuerySchema QueryResult::describe(const QuerySchema* earlier) const {
@@ -69,7 +69,7 @@ QuerySchema QueryResult::describe(const QuerySchema* earlier) const {
 }
 
 const std::shared_ptr<const QuerySchema>& QueryResult::currentSchema() {
-  if (const auto mark = connection().schemaMark(); mark != schemaMark_) {
+  if (const auto mark = connection().history().schemaMark(); mark != schemaMark_) {
     const QuerySchema latest = describe(schema_.get());
     const bool isCurrent = schema_->isCurrent(latest);
     const bool hasDomains = !isCurrent || updateDomains(*schema_, workspace_->domains());
@@ -101,10 +101,10 @@ Ref<ICursor> QueryResult::rowsById(std::vector<int64_t> ids, bool recycling) {
 HRESULT QueryResult::get_WriteCounts(TableWriteCounts* counts) noexcept {
   RETURN_IF_FAILED(clearOut(counts));
   return attempt<ITableWriteCounts>([&] {
-    const auto mark = connection().readContentMark();
+    const auto mark = connection().history().readContentMark();
     if (!mark || mark != countedAt_) ++writes_;
     countedAt_ = mark;
-    *counts = {.rollbacks = connection().rollbacks() + workspace_->reversals(), .others = writes_};
+    *counts = {.rollbacks = connection().history().reversals(), .others = writes_};
   });
 }
 

@@ -113,10 +113,10 @@ class QueryResult final
   std::u16string alias_;
   const QueryText text_;
   const Ref<ISqlQueryDescription> description_;  // null unless this is a query class
-  Connection::SchemaMark schemaMark_;            // at which schema_ was last compared
+  SchemaMark schemaMark_;                        // at which schema_ was last compared
   std::shared_ptr<const QuerySchema> schema_;
   std::unique_ptr<KeyLookup> lookup_;  // made on first use, for the fields that were asked for last
-  std::optional<Connection::ContentMark> countedAt_;
+  std::optional<ContentMark> countedAt_;
   uint64_t writes_ = 0;  // how often the mark has changed between two calls of get_WriteCounts
 };
 

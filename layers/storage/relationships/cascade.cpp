@@ -154,7 +154,7 @@ void Cascade::clearStored(const KeyColumn& holder, IdList ids) {
   bindIds(update, 1, ids);
   update.run();
   if (workspace_.connection().changedRows() < std::ssize(ids)) throwLeftOut(table);
-  workspace_.connection().rowWrites(table.name) += ids.size();
+  workspace_.connection().history().rowWrites(table.name) += ids.size();
 }
 
 std::vector<int64_t> Cascade::existing(const TableSchema& table, IdList ids) {

@@ -63,7 +63,7 @@ class Cascade {
   std::vector<int64_t> selectIds(const std::string& sql, IdList ids);
 
   Workspace& workspace_;
-  const Connection::SchemaMark mark_;
+  const SchemaMark mark_;
   std::list<Batch> toDelete_;  // unlike a deque, an empty list allocates nothing
   std::vector<std::pair<KeyColumn, std::vector<int64_t>>> toClear_;
 

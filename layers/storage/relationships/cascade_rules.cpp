@@ -85,7 +85,7 @@ std::shared_ptr<const CascadeRules> loadRules(Connection& connection, int32_t cl
 
 }  // namespace
 
-std::shared_ptr<const CascadeRules> CascadeRuleCache::rulesOf(Connection& connection, Connection::SchemaMark mark,
+std::shared_ptr<const CascadeRules> CascadeRuleCache::rulesOf(Connection& connection, SchemaMark mark,
                                                               int32_t classId) {
   if (classId < 0) return nullptr;
   if (std::exchange(mark_, mark) != mark) byClass_.clear();

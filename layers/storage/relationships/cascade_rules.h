@@ -50,10 +50,10 @@ struct CascadeRules {
 class CascadeRuleCache {
  public:
   // Returns null if the table has no rules. `mark` is the connection's current mark. Throws on a failure.
-  std::shared_ptr<const CascadeRules> rulesOf(Connection& connection, Connection::SchemaMark mark, int32_t classId);
+  std::shared_ptr<const CascadeRules> rulesOf(Connection& connection, SchemaMark mark, int32_t classId);
 
  private:
-  Connection::SchemaMark mark_;
+  SchemaMark mark_;
   std::unordered_map<int32_t, std::shared_ptr<const CascadeRules>> byClass_;
 };
 

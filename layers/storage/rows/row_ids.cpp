@@ -16,7 +16,7 @@ bool hasStoredRow(Connection& connection, const TableSchema& table, int64_t id) 
 std::optional<int64_t> RowIds::next(const TableSchema& table, Purpose purpose) {
   // A rollback may have undone the reservation. Other connections may own the unused ids by now, and the
   // database would issue the used ones again, so reserve anew above all of them.
-  if (connection_.rollbacks() != rollbacks_ && last_) {
+  if (connection_.history().reversals() != reversals_ && last_) {
     blockSize_ = 1;
     reserve(table, purpose);
   }
@@ -57,7 +57,7 @@ void RowIds::reserve(const TableSchema& table, Purpose purpose) {
   if (!last)
     last = take(fmt::format("INSERT INTO sqlite_sequence (name, seq) VALUES (?3, {} + ?2) RETURNING seq", used));
   if (change) change->commit();
-  rollbacks_ = connection_.rollbacks();
+  reversals_ = connection_.history().reversals();
   last_ = last;
   given_ = last - blockSize_;
   blockSize_ = std::min(blockSize_ * 2, kMaxBlockSize);

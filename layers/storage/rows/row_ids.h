@@ -1,8 +1,7 @@
 // Allocates ObjectIDs for rows that have not been inserted yet.
 //
 // A new row object needs its ObjectID before it is stored, so ids are reserved in the database in blocks.
-// The first block holds one id, and later blocks grow. No id is issued twice, even after a rollback; see
-// Connection::restoreSequences.
+// The first block holds one id, and later blocks grow. No id is issued twice, even after a rollback; see IssuedRowids.
 #pragma once
 
 #include <algorithm>
@@ -46,7 +45,7 @@ class RowIds {
   int64_t given_ = 0;
   int64_t last_ = 0;
   int64_t blockSize_ = 1;                // of the next reservation
-  uint64_t rollbacks_ = 0;               // the connection's count at the last reservation
+  uint64_t reversals_ = 0;               // the connection's count at the last reservation
   std::unordered_set<int64_t> created_;  // the ids of row objects that have not been stored yet
 };
 

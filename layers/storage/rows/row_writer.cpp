@@ -55,7 +55,7 @@ RowWriter::RowWriter(Connection& connection, std::shared_ptr<const TableSchema> 
       table_(std::move(table)),
       holdsCopies_(isScratch || isDeltaTable(*table_)),
       dimensions_(holdsCopies_ ? std::nullopt : dimensionsOf(*table_)),
-      rowWrites_(connection.rowWrites(table_->name)),
+      rowWrites_(connection.history().rowWrites(table_->name)),
       memory_(table_->fields.size()) {}
 
 // Scratch tables and pending edits hold copies of rows that another program may have stored.

@@ -161,7 +161,7 @@ void Domains::write(IDomain& domain, int64_t id) {
     bindBound(update, 11, *range, &IRangeDomain::get_MaxValue);
   }
   update.run();
-  connection_.announceSchemaChange();
+  connection_.history().announceSchemaChange();
 }
 
 void Domains::remove(std::u16string_view name) {

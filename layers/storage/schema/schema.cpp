@@ -369,7 +369,7 @@ std::u16string currentName(Connection& connection, const TableSchema& table) {
 
 void touchTable(Connection& connection, const TableSchema& table) {
   connection.run("UPDATE vorn_ObjectClasses SET Version = random() WHERE ID = ?", table.id);
-  connection.announceSchemaChange();
+  connection.history().announceSchemaChange();
 }
 
 void createTable(Connection& connection, TableSchema table, FieldRules rules) {
@@ -395,7 +395,9 @@ void createTable(Connection& connection, TableSchema table, FieldRules rules) {
   connection.run(fmt::format("CREATE TABLE {} ({})", table.sqlName, columns));
   // The records of a delta table have the ids of other rows. With a sequence that is above them all, inserting one does
   // not write the sequence.
-  connection.addSequence(table.name, isDeltaTable(table) ? int64_t{1} << 62 : 0);
+  connection.run(
+      "INSERT INTO sqlite_sequence SELECT ?1, ?2 WHERE NOT EXISTS (SELECT 1 FROM sqlite_sequence WHERE name = ?1)",
+      table.name, isDeltaTable(table) ? int64_t{1} << 62 : int64_t{0});
   Statement insertClass =
       connection.prepare(fmt::format("INSERT INTO vorn_ObjectClasses ({}, DatasetID, ID, Version) "
                                      "VALUES ({}, nullif(?, -1), nullif(?, 0), random())",
@@ -422,7 +424,8 @@ void createTable(Connection& connection, TableSchema table, FieldRules rules) {
     locateMeasureFields(table);
     for (const int field : {table.length, table.area}) startMeasuring(connection, table, field);
   }
-  connection.schemaWithAllTables() = connection.schemaMark();  // so that many tables can be created quickly
+  History& history = connection.history();
+  history.schemaWithAllTables() = history.schemaMark();  // so that many tables can be created quickly
   change.commit();
 }
 
@@ -479,13 +482,13 @@ void renameTable(Connection& connection, const TableSchema& table, std::u16strin
     rename(fmt::format("{}renamed", kSystemPrefix));  // SQLite rejects a rename that changes only the case
   else if (isNameTaken(connection, name))
     throw Failure(error::TableExists, std::u16string(name));
-  // A rolled-back table may have left a sequence under the new name, which would hide this table's own.
+  // A dropped table may have left a sequence under the new name, which would hide this table's own.
   connection.run("DELETE FROM sqlite_sequence WHERE name = ?", name);
   rename(quotedName(name));
   connection.run("UPDATE vorn_ObjectClasses SET Name = ? WHERE ID = ?", name, table.id);
   connection.run("UPDATE vorn_RelationshipClasses SET Name = ? WHERE ID = ?", name, table.relationshipClass);
   renameInRecords(connection, table.name, name);
-  ++connection.renames();
+  ++connection.history().renames();
   touchTable(connection, table);
   change.commit();
 }
@@ -500,11 +503,12 @@ std::vector<DroppedTable> findDroppedTables(Connection& connection) {
 }
 
 void purgeDroppedTables(Connection& connection) {
-  Connection::SchemaMark& checked = connection.schemaWithAllTables();
-  if (checked == connection.schemaMark()) return;
+  History& history = connection.history();
+  SchemaMark& checked = history.schemaWithAllTables();
+  if (checked == history.schemaMark()) return;
   const auto tables = findDroppedTables(connection);
   if (tables.empty()) {
-    checked = connection.schemaMark();
+    checked = history.schemaMark();
     return;
   }
   Connection::Change change(connection);

@@ -158,7 +158,7 @@ std::vector<int> describeColumns(Connection& connection, TableSchema& table, Unt
 }  // namespace
 
 void describeSqlTable(Connection& connection, TableSchema& table, UntypedColumns untyped) {
-  connection.schemaMark();  // or a cached statement could return the columns of an earlier table of this name
+  connection.history().schemaMark();  // or a cached statement could return the columns of an earlier table of this name
   Statement kind = connection.prepare("SELECT type = 'view', wr FROM pragma_table_list(?)", table.name);
   if (!kind.step()) throw Failure(error::TableNotFound, table.name);
   table.isView = kind.integer(0);

@@ -16,8 +16,9 @@ TableTimestamps::Entry& TableTimestamps::entry(std::u16string_view name) {
 
 int32_t TableTimestamps::timestamp(Entry& entry) {
   // The mark is read first, so that a commit between the two reads is noticed by the next call.
-  const std::optional<Connection::CommitMark> mark = connection_.readCommitMark();
-  if (mark && mark == entry.checkedAt_ && entry.state_->rollbacks == connection_.rollbacks()) return entry.timestamp_;
+  const std::optional<CommitMark> mark = connection_.history().readCommitMark();
+  if (mark && mark == entry.checkedAt_ && entry.state_->reversals == connection_.history().reversals())
+    return entry.timestamp_;
   if (const State state = readState(entry); state != entry.state_) {
     entry.state_ = state;
     ++entry.timestamp_;
@@ -27,15 +28,16 @@ int32_t TableTimestamps::timestamp(Entry& entry) {
 }
 
 TableTimestamps::State TableTimestamps::readState(const Entry& entry) {
-  State state{.rollbacks = connection_.rollbacks()};
+  State state{.reversals = connection_.history().reversals()};
   Statement tracked = connection_.prepare("SELECT Token FROM vorn_Changes WHERE TableName = ?", entry.trackedName_);
   if (tracked.step()) {
     state.token = tracked.integer(0);
   } else {  // the table has no triggers, so any write to the file may have changed it
-    state.token = connection_.dataVersion();
+    state.token = connection_.history().dataVersion();
     state.ownWrites = sqlite3_total_changes64(connection_.get());
   }
-  if (!entry.isEngineTable_) state.schemaVersion = connection_.schemaMark().version;  // it can be dropped or altered
+  if (!entry.isEngineTable_)
+    state.schemaVersion = connection_.history().schemaMark().version;  // it can be dropped or altered
   return state;
 }
 

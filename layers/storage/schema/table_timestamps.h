@@ -30,7 +30,7 @@ class TableTimestamps {
   struct State {
     int64_t token = 0;
     int64_t ownWrites = 0;
-    uint64_t rollbacks = 0;
+    uint64_t reversals = 0;
     int64_t schemaVersion = 0;
     friend bool operator==(const State&, const State&) = default;
   };
@@ -47,7 +47,7 @@ class TableTimestamps::Entry {
   std::string trackedName_;  // the row of kChangesTable
   bool isEngineTable_ = false;
   std::optional<State> state_;
-  std::optional<Connection::CommitMark> checkedAt_;  // state_ is current until the mark changes or there is a rollback
+  std::optional<CommitMark> checkedAt_;  // state_ is current until the mark changes or there is a rollback
   int32_t timestamp_ = 0;
 };
 

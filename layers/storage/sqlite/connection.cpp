@@ -10,7 +10,6 @@
 
 #include <vorn/errors.h>
 
-#include "core/workspace/reversals.h"
 #include "framework/text/utf8.h"
 #include "storage/schema/schema_tables.h"
 #include "storage/schema/spatial_index.h"
@@ -230,7 +229,7 @@ void Reader::setReading(bool reading) {
   auto& readers = connection_.readers_;
   if (reading == (index_ != kNone)) return;
   if (reading) {
-    if (readers.empty()) static_cast<void>(connection_.readCommitMark());
+    if (readers.empty()) static_cast<void>(connection_.history_.readCommitMark());
     readers.push_back(this);
     index_ = readers.size() - 1;
   } else {
@@ -254,8 +253,8 @@ void Connection::parkReaders() noexcept {
 // Parks the readers if another connection has committed since their snapshot began, so that the next statement sees it.
 void Connection::parkOutdatedReaders() noexcept {
   if (isParking_ || sqlite3_txn_state(database_, nullptr) != SQLITE_TXN_READ) return;  // a writer excludes all others
-  const std::optional<CommitMark> latest = readLatestCommit(fileWithSharedIndex_);
-  if (latest ? latest != commitBeforeSnapshot_ : readOnly_ && !isAlone_) parkReaders();
+  const bool mayHaveChanged = fileWithSharedIndex_ || (readOnly_ && !isAlone_);
+  if (mayHaveChanged && !history_.readCommitMark()) parkReaders();
 }
 
 // --- Connection ----------------------------------------------------------------------------------
@@ -382,55 +381,9 @@ void Connection::returnToCache(sqlite3_stmt* statement, uint32_t generation) noe
   }
 }
 
-Connection::SchemaMark Connection::schemaMark() {
-  leaveOldSnapshot();
-  // The commit mark is read first, so that a commit between the two reads is noticed by the next call.
-  const std::optional<CommitMark> commit = readCommitMark();
-  int64_t version = latestMark_.version;
-  if (!commit || commit != schemaVersionReadAt_ || rollbacks_ != latestMark_.rollbacks) {
-    if (!schemaVersionQuery_) schemaVersionQuery_ = prepare("PRAGMA schema_version");
-    version = schemaVersionQuery_.number();
-    schemaVersionReadAt_ = commit;
-  }
-  // After the rollback of a schema change, the next one may repeat its version number. But the rollback makes SQLite
-  // compile all statements again, and it counts that.
-  const bool isCompiledAgain = sqlite3_stmt_status(schemaVersionQuery_.get(), SQLITE_STMTSTATUS_REPREPARE, 1) > 0;
-  if (isCompiledAgain || version != latestMark_.version) forgetIdleStatements();
-  return latestMark_ = {version, rollbacks_};
-}
-
-// SQLite raises its schema version for DDL alone.
-void Connection::announceSchemaChange() {
-  run("CREATE VIEW vorn_SchemaChange AS SELECT 1");
-  run("DROP VIEW vorn_SchemaChange");
-}
-
 bool Connection::mayBeOutdated(const Failure& failure) noexcept {
   return failure.result == error::TableNotFound || failure.result == error::ColumnNotFound ||
          failure.result == error::InvalidSql || failure.result == error::CursorInvalidated;
-}
-
-std::optional<Connection::CommitMark> Connection::readCommitMark() {
-  const int state = sqlite3_txn_state(database_, nullptr);
-  if (state == SQLITE_TXN_WRITE) return std::nullopt;
-  const std::optional<CommitMark> latest = readLatestCommit(fileWithSharedIndex_);
-  if (state == SQLITE_TXN_NONE) return commitBeforeSnapshot_ = latest;
-  return latest == commitBeforeSnapshot_ ? latest : std::nullopt;
-}
-
-std::optional<Connection::ContentMark> Connection::readContentMark() {
-  leaveOldSnapshot();
-  ContentMark mark{.lastCommit = std::nullopt,
-                   .ownChanges = sqlite3_total_changes64(database_),
-                   .rollbacks = rollbacks_,
-                   .clientWrites = clientWrites_};
-  if (sqlite3_txn_state(database_, nullptr) == SQLITE_TXN_NONE) {
-    mark.lastCommit = readCommitMark();
-    if (!mark.lastCommit) return std::nullopt;
-  } else if (sqlite3_file_control(database_, nullptr, SQLITE_FCNTL_DATA_VERSION, &mark.snapshot) != SQLITE_OK) {
-    return std::nullopt;
-  }
-  return mark;
 }
 
 void Connection::throwError(int result) const {
@@ -486,17 +439,15 @@ void Connection::detectRollback(int cause) noexcept {
   } else if (!openChanges_) {
     return;
   }
-  ++rollbacks_;
-  countReversal();
+  history_.countReversal();
 }
 
 // If the innermost change cannot be rolled back by itself, the whole transaction is.
 void Connection::rollBack(Extent extent) noexcept {
-  ++rollbacks_;
-  countReversal();
+  history_.countReversal();
   if (sqlite3_get_autocommit(database_)) return;  // SQLite has rolled back already
   parkReaders();
-  ignoreFailure([&] { keepSequences(); });
+  ignoreFailure([&] { issuedRowids_.note(); });
   const auto succeeds = [this](Statement& statement) {
     const int result = sqlite3_step(statement.get());
     statement.reset();
@@ -537,8 +488,7 @@ void Connection::undo(const std::function<void()>& restore) {
     restore();
     change.commit();
   }
-  ++rollbacks_;
-  countReversal();
+  history_.countReversal();
 }
 
 // SQLite needs memory to roll back after a change of the schema. If there was none, the transaction is still open, and
@@ -569,49 +519,6 @@ void Connection::commit() {
   }
 }
 
-void Connection::keepSequences() {
-  Statement sequences = prepare("SELECT name, seq FROM sqlite_sequence");
-  while (sequences.step()) {
-    int64_t& last = sequencesToRestore_[std::string(sequences.characters(0))];
-    last = std::max(last, sequences.integer(1));
-  }
-}
-
-void Connection::addSequence(std::u16string_view table, int64_t last) {
-  run("INSERT INTO sqlite_sequence SELECT ?1, ?2 WHERE NOT EXISTS (SELECT 1 FROM sqlite_sequence WHERE name = ?1)",
-      table, last);
-}
-
-void Connection::raiseSequence(std::u16string_view table, int64_t last) {
-  addSequence(table);
-  run("UPDATE sqlite_sequence SET seq = ?2 WHERE name = ?1 AND seq < ?2", table, last);
-}
-
-// Clients may still hold rows and tables that were rolled back, so their ids must not be given to new ones. Only those
-// of a table that was dropped before the rollback are issued again.
-void Connection::restoreSequences() {
-  const auto sequences = std::exchange(sequencesToRestore_, {});
-  try {
-    std::optional<Change> change;
-    for (const auto& [table, last] : sequences) {
-      if (!prepare("SELECT 1 FROM sqlite_sequence WHERE name = ? AND seq < ?", table, last).number()) continue;
-      if (!change) change.emplace(*this);
-      // Another client may have raised the sequence while the Change waited for its turn.
-      run("UPDATE sqlite_sequence SET seq = ?2 WHERE name = ?1 AND seq < ?2", table, last);
-    }
-    if (change) change->commit();
-  } catch (...) {
-    sequencesToRestore_ = sequences;
-    throw;
-  }
-}
-
-// Restores the sequences at once, before another process can reuse the ids. After a failure, the next write tries
-// again.
-void Connection::tryToRestoreSequences() noexcept {
-  if (!sequencesToRestore_.empty()) ignoreFailure([&] { restoreSequences(); });
-}
-
 bool Connection::hasMoved() const noexcept {
   int moved = 0;
   return sqlite3_file_control(database_, nullptr, SQLITE_FCNTL_HAS_MOVED, &moved) == SQLITE_OK && moved;
@@ -633,7 +540,7 @@ void Connection::requireWritable(Change::Purpose purpose) {
   if (state_ == State::Idle && !openChanges_) requireFileInPlace();
   // The setting stays as it is between two pending edits, because changing it takes as long as a small write.
   if (!openChanges_ && purpose != Change::Purpose::Provisional) setWaitsForDisk(true);
-  if (!sequencesToRestore_.empty()) restoreSequences();
+  issuedRowids_.withhold();
 }
 
 bool Connection::startTransaction() {
@@ -663,7 +570,7 @@ void Connection::publishSchema(auto&& rollBack) {
 
 void Connection::commitTransaction() {
   if (!inTransaction()) throw Failure(E_UNEXPECTED, u"No transaction is open.");
-  tryToRestoreSequences();
+  ignoreFailure([&] { issuedRowids_.withhold(); });
   if (state_ == State::User) publishSchema([&] { abortTransaction(); });
   if (std::exchange(state_, State::Idle) == State::RolledBack) {
     rollBack();
@@ -677,7 +584,7 @@ void Connection::abortTransaction() {
   parkReaders();
   rollBack();
   state_ = State::Idle;
-  tryToRestoreSequences();
+  ignoreFailure([&] { issuedRowids_.withhold(); });
 }
 
 void Connection::beforeWrite() {

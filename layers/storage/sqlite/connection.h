@@ -10,12 +10,9 @@
 #include <cstdint>
 #include <functional>
 #include <initializer_list>
-#include <map>
-#include <optional>
 #include <set>
 #include <string>
 #include <string_view>
-#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -24,6 +21,8 @@
 #include "platform/failure.h"
 #include "storage/schema/waiting_boxes.h"
 #include "storage/sqlite/file.h"
+#include "storage/sqlite/history.h"
+#include "storage/sqlite/issued_rowids.h"
 
 namespace vorn::storage {
 
@@ -181,7 +180,7 @@ class Connection {
   // The same for a caller that starts the statement itself.
   Statement prepareSnapshot() {
     Statement reading = prepare("SELECT 1 FROM sqlite_schema");
-    static_cast<void>(readCommitMark());
+    static_cast<void>(history_.readCommitMark());
     return reading;
   }
   int64_t changedRows() const noexcept { return sqlite3_changes64(database_); }
@@ -290,27 +289,9 @@ class Connection {
   // From now on, nothing waits for the disk: the file is needed only while this process runs.
   void makeTemporary();
 
-  // Increases with every rollback. A cache of file contents compares it to detect that it is stale.
-  uint64_t rollbacks() const noexcept { return rollbacks_; }
-  // The number of rows written to a table. All code that writes a client's rows must add to it, as RowWriter does.
-  // The reference lives as long as the connection.
-  uint64_t& rowWrites(const std::u16string& table) { return rowWrites_[table]; }
-  // Changes when another connection writes to the file.
-  int64_t dataVersion() { return prepare("PRAGMA data_version").number(); }
-  // The number of statements that clients have run to write.
-  uint64_t& clientWrites() noexcept { return clientWrites_; }
-  // Changes whenever any table's schema may have changed, in this process or another.
-  struct SchemaMark {
-    int64_t version = -1;
-    uint64_t rollbacks = 0;  // needed because a rollback restores an earlier version number
-    friend bool operator==(const SchemaMark&, const SchemaMark&) = default;
-  };
-  SchemaMark schemaMark();
-  // The schema in which every class had its table, when that was last checked; see purgeDroppedTables.
-  SchemaMark& schemaWithAllTables() noexcept { return schemaWithAllTables_; }
-  // Changes the schema mark of every connection to the file. Call it in each Change that writes what the system tables
-  // say about a dataset or domain.
-  void announceSchemaChange();
+  // What has changed in the file, for those who keep a part of its content.
+  History& history() noexcept { return history_; }
+
   // Runs `read`, which reads the schema of a table and then runs SQL that depends on it. If the SQL fails because
   // another connection has changed the schema in between, runs `read` once more, in one snapshot.
   template <class Read>
@@ -331,29 +312,6 @@ class Connection {
       return result;
     });
   }
-  // Identifies the latest commit of any process, and is much cheaper to read than any query. There is none if this
-  // connection sees another state: inside a transaction, or in an older snapshot. Nor is there one if the connection
-  // does not share the write-ahead log's index with other processes. See file.h.
-  using CommitMark = storage::CommitMark;
-  std::optional<CommitMark> readCommitMark();
-  // Changes whenever the data that this connection can read may have changed. Reading it takes no query and no file
-  // lock. It is empty if readCommitMark fails outside a transaction; callers must then assume a change.
-  struct ContentMark {
-    std::optional<CommitMark> lastCommit;  // outside a transaction
-    unsigned snapshot = 0;                 // inside one
-    int64_t ownChanges = 0;
-    uint64_t rollbacks = 0, clientWrites = 0;
-    friend bool operator==(const ContentMark&, const ContentMark&) = default;
-  };
-  std::optional<ContentMark> readContentMark();
-
-  // The number of tables that this connection has renamed, even if a rollback has restored their names.
-  uint64_t& renames() noexcept { return renames_; }
-
-  // Starts the rowid sequence of a table after `last`, unless it has one.
-  void addSequence(std::u16string_view table, int64_t last = 0);
-  // Withholds the rowids up to `last` from new rows.
-  void raiseSequence(std::u16string_view table, int64_t last);
 
   void parkReaders() noexcept;
 
@@ -362,6 +320,7 @@ class Connection {
 
  private:
   friend class Statement;
+  friend class History;
   friend class Reader;
   friend class WaitingBoxes;
   enum class State : uint8_t { Idle, Waiting, User, RolledBack };
@@ -382,11 +341,11 @@ class Connection {
   void writeWaitingBoxes();
   template <class Action, class Repeat>
   decltype(auto) repeatIfOutdated(Action& action, Repeat&& repeat) {
-    const int64_t version = latestMark_.version;
+    const int64_t version = history_.latestMark().version;
     try {
       return action();
     } catch (const Failure& failure) {
-      if (!mayBeOutdated(failure) || schemaMark().version == version) throw;
+      if (!mayBeOutdated(failure) || history_.schemaMark().version == version) throw;
     }
     return repeat();
   }
@@ -395,9 +354,6 @@ class Connection {
   void requireFileInPlace();
   void requireWritable(Change::Purpose purpose = Change::Purpose::Write);
   void publishSchema(auto&& rollBack);
-  void keepSequences();
-  void restoreSequences();
-  void tryToRestoreSequences() noexcept;
   void execute(const char* sql);
   void setWaitsForDisk(bool waits);
   void endLostBatch() noexcept;
@@ -421,16 +377,8 @@ class Connection {
   bool readOnly_ = false;
   Foreign foreign_;
   State state_ = State::Idle;
-  uint64_t rollbacks_ = 0;
-  uint64_t clientWrites_ = 0;
-  std::unordered_map<std::u16string, uint64_t> rowWrites_;
-  SchemaMark schemaWithAllTables_;
-  SchemaMark latestMark_;                          // the result of the latest schemaMark
-  Statement schemaVersionQuery_;                   // kept because it runs before most writes
-  std::optional<CommitMark> schemaVersionReadAt_;  // latestMark_ is current while the commit mark equals this
-  // The latest commit at some moment before the open snapshot began. If it is still the latest, the snapshot is
-  // current.
-  std::optional<CommitMark> commitBeforeSnapshot_;
+  History history_{*this};
+  Statement schemaVersionQuery_;  // of History::schemaMark; kept because that runs before most writes
   // Prepared in advance, so that a rollback also works when memory has run out.
   Statement commitAll_, rollBackAll_, rollBackChange_, releaseChange_;
   bool waitsForDisk_ = true;     // whether a commit does; false from a Provisional change until the next other write
@@ -445,9 +393,7 @@ class Connection {
   uint64_t batch_ = 0;  // the number of the latest batch of buffered rows
   std::vector<uint64_t> lostBatches_;
   WaitingBoxes waitingBoxes_{*this};
-  // The highest rowids that were issued before a rollback, by table, until restoreSequences has withheld them.
-  std::map<std::string, int64_t> sequencesToRestore_;
-  uint64_t renames_ = 0;
+  IssuedRowids issuedRowids_{*this};
   // The statement cache, with the most recently used last. Searching it from the end is cheaper than hashing the SQL.
   struct IdleStatement {
     std::string_view sql;  // owned by the statement

@@ -130,7 +130,7 @@ UndoLog::~UndoLog() {
 }
 
 void UndoLog::openSavepoint() {
-  schema_ = connection_.schemaMark();
+  schema_ = connection_.history().schemaMark();
   savepoint_.emplace(connection_, Connection::Change::Purpose::EditOperation);
 }
 
@@ -171,7 +171,7 @@ void UndoLog::stopRecording() noexcept {
 }
 
 bool UndoLog::canRestore() {
-  if (!isRecording_ || connection_.schemaMark() != schema_) return false;
+  if (!isRecording_ || connection_.history().schemaMark() != schema_) return false;
   recorder_.setSchema(schema_.version);
   return std::all_of(rows_.begin() + static_cast<ptrdiff_t>(settled_), rows_.end(), [&](const Row& row) {
     const UndoRecorder::Table& table = recorder_.describe(*row.table);
@@ -215,7 +215,7 @@ void UndoLog::undo() {
 // Each row is either deleted or replaced. So no unique index can be violated for long: a row that is in the way was
 // written by the operation, too, and REPLACE only deletes it earlier.
 void UndoLog::restore() {
-  recorder_.setSchema(connection_.schemaMark().version);
+  recorder_.setSchema(connection_.history().schemaMark().version);
   for (const Row& row : rows_)
     if (!row.columns) connection_.run(recorder_.describe(*row.table).deleteRow, row.rowid);
   for (const Row& row : rows_) {

@@ -106,10 +106,10 @@ class UndoLog {
   std::string values_;  // of all rows; see putValue
   size_t settled_ = 0;  // how many rows were recorded before the savepoint
   int64_t memory_ = 0;
-  bool isRecording_ = true;        // once false, the savepoint is needed for all further writes
-  bool isSettled_ = false;         // whether the log has replaced a savepoint
-  bool isLost_ = false;            // whether there was no memory for the savepoint that later writes needed
-  Connection::SchemaMark schema_;  // when the savepoint was opened
+  bool isRecording_ = true;  // once false, the savepoint is needed for all further writes
+  bool isSettled_ = false;   // whether the log has replaced a savepoint
+  bool isLost_ = false;      // whether there was no memory for the savepoint that later writes needed
+  SchemaMark schema_;        // when the savepoint was opened
   std::optional<Connection::Change> savepoint_;
 };
 

@@ -16,14 +16,14 @@ bool keepsCursors(const TableSchema& earlier, const TableSchema& now) noexcept {
 
 }  // namespace
 
-Table::Table(Workspace& workspace, Schema schema, Connection::SchemaMark mark)
+Table::Table(Workspace& workspace, Schema schema, SchemaMark mark)
     : Implements(workspace), schema_(std::move(schema)), schemaReadAt_(mark) {
   loadRelation();
 }
 Table::~Table() = default;
 
 const Table::Schema& Table::currentSchema() {
-  if (const auto mark = connection().schemaMark(); mark != schemaReadAt_) {
+  if (const auto mark = connection().history().schemaMark(); mark != schemaReadAt_) {
     refresh();
     schemaReadAt_ = mark;
   }
@@ -31,7 +31,7 @@ const Table::Schema& Table::currentSchema() {
 }
 
 const Table::Schema& Table::latestSchema() {
-  if (const auto mark = connection().schemaMark(); mark != schemaReadAt_ && update()) schemaReadAt_ = mark;
+  if (const auto mark = connection().history().schemaMark(); mark != schemaReadAt_ && update()) schemaReadAt_ = mark;
   return schema_;
 }
 

@@ -69,7 +69,7 @@ class Table final
   using Schema = std::shared_ptr<const TableSchema>;
 
   // `mark` was read before the schema.
-  Table(Workspace& workspace, Schema schema, Connection::SchemaMark mark);
+  Table(Workspace& workspace, Schema schema, SchemaMark mark);
   ~Table() override;
   void FinalRelease() noexcept override {
     static_cast<void>(guard([&] { endLoad(); }));
@@ -106,7 +106,7 @@ class Table final
 
   // The schema as it was last loaded. Copy the pointer to keep using it across a reload.
   const Schema& schema() const noexcept { return schema_; }
-  Connection::SchemaMark schemaReadAt() const noexcept { return schemaReadAt_; }
+  SchemaMark schemaReadAt() const noexcept { return schemaReadAt_; }
   // The schema as it is now, including changes by other processes. Throws TableNotFound.
   const Schema& currentSchema();
   // The same, but a dropped table keeps the schema that it had.
@@ -150,7 +150,7 @@ class Table final
   // is up to date as long as the pointers are equal.
   Schema schema_;
   // The connection's mark when currentSchema last verified schema_.
-  Connection::SchemaMark schemaReadAt_;
+  SchemaMark schemaReadAt_;
 };
 
 template <class Entry, class I, class Base>

@@ -160,7 +160,7 @@ Stored TableEditSession::record(IRow& row) {
     check(session->StoreRow(&row, nullptr, make<NewRowCursor, ICursor>(table()).get(), nullptr));
   } else {
     check(session->InsertDeltaUpdate(&row, nullptr, nullptr));
-    ++connection().rowWrites(schema()->name);
+    ++connection().history().rowWrites(schema()->name);
   }
   change.commit();
   return isNew ? Stored::Inserted : Stored::Updated;
@@ -177,7 +177,7 @@ bool TableEditSession::recordDeletion(int64_t id) {
     check(deleted);
   else
     static_cast<void>(SetErrorInfo(0, nullptr));
-  connection().rowWrites(schema()->name) += exists;
+  connection().history().rowWrites(schema()->name) += exists;
   change.commit();
   return exists;
 }

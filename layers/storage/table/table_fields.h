@@ -31,7 +31,7 @@ class TableFields : public TableEntry<TableFields, ITable> {
  private:
   Ref<IUnknown> extension_;  // created on first use
   std::vector<IndexSchema> indexes_;
-  Connection::SchemaMark indexesReadAt_;
+  SchemaMark indexesReadAt_;
 };
 
 }  // namespace vorn::storage

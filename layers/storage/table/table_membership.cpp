@@ -21,7 +21,7 @@ std::optional<Ref<IUnknown>> openGroup(const Table& table, const DatasetKind& ki
 }  // namespace
 
 const TableTopologyMember::Membership& TableTopologyMember::membership() {
-  if (const auto mark = connection().schemaMark(); mark != readAt_) {
+  if (const auto mark = connection().history().schemaMark(); mark != readAt_) {
     Statement row = connection().prepare(
         "SELECT TopologyID, Weight, XYRank, ZRank FROM vorn_TopoClasses WHERE ClassID = ?", schema()->id);
     const auto integer = [&](int column) { return static_cast<int32_t>(row.integer(column)); };

@@ -33,7 +33,7 @@ class TableTopologyMember : public TableEntry<TableTopologyMember, IClassStoreNo
   // Cached, because IRow::Store reads it for every row of a table that a host has wrapped with IClassRowNotify.
   // Creating or deleting a topology creates or drops its private tables, so the schema mark invalidates the cache.
   Membership membership_;
-  std::optional<Connection::SchemaMark> readAt_;
+  std::optional<SchemaMark> readAt_;
 };
 
 class TableTopologyParticipation : public TableEntry<TableTopologyParticipation, ITopologyParticipation> {

@@ -125,7 +125,7 @@ HRESULT TableSubtypes::get_Domain(int32_t code, BSTR fieldName, IDomain** domain
     table().latestSchema();
     const std::pair key(code, table().requireField(view(fieldName)));
     // The mark is read first, so that a commit between the two reads is noticed by the next call.
-    const auto mark = connection().readContentMark();
+    const auto mark = connection().history().readContentMark();
     if (!mark || mark != cache_.mark || schema() != cache_.schema)
       cache_ = {mark, schema(), loadSubtypeDomains(connection(), *schema())};
     const auto rule = cache_.rules.find(key);

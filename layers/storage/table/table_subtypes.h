@@ -39,7 +39,7 @@ class TableSubtypes : public TableEntry<TableSubtypes, IClassSubtypes> {
   // The domains of the fields. They are read again after any write to the file, because clients and other processes can
   // change the rule tables and the domains without this table.
   struct DomainCache {
-    std::optional<Connection::ContentMark> mark;
+    std::optional<ContentMark> mark;
     std::shared_ptr<const TableSchema> schema;
     SubtypeDomains rules;  // of all subtypes, because descriptions of the class ask for each of them
     std::map<std::u16string, Ref<IDomain>> domains{};  // by name

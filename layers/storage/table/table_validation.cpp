@@ -35,7 +35,7 @@ std::vector<Ref<IRule>> TableValidation::makeFieldRules() {
 
 // The mark and the sources are read before the rules, so that a commit in between is noticed by the next call.
 Ref<IValidationImpl> TableValidation::currentValidator() {
-  const auto mark = connection().readContentMark();
+  const auto mark = connection().history().readContentMark();
   if (loadedFrom_ && mark && mark == checkedAt_ && loadedFrom_->schema == schema()) return validator_;
   if (const RuleSources sources = readRuleSources(); sources != loadedFrom_) {
     loadedFrom_.reset();

@@ -46,8 +46,8 @@ class TableValidation : public TableEntry<TableValidation, IValidation2> {
   void requireFieldAndDomain(IAttributeRule& rule);
 
   Ref<IValidationImpl> validator_;
-  std::optional<RuleSources> loadedFrom_;             // empty while the rules need to be loaded
-  std::optional<Connection::ContentMark> checkedAt_;  // loadedFrom_ is current until this changes
+  std::optional<RuleSources> loadedFrom_;  // empty while the rules need to be loaded
+  std::optional<ContentMark> checkedAt_;   // loadedFrom_ is current until this changes
 };
 
 class TableRowValidation : public TableEntry<TableRowValidation, IValidationImpl> {

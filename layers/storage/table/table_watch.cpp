@@ -17,7 +17,7 @@ bool TableWatch::isSame() const {
 }
 
 void TableWatch::require() {
-  const Connection::SchemaMark now = connection_.schemaMark();
+  const SchemaMark now = connection_.history().schemaMark();
   if (!isInvalid_ && now == mark_) return;
   isInvalid_ = isInvalid_ || !isSame();
   if (isInvalid_) throw Failure(error::CursorInvalidated, table_->name);

@@ -11,7 +11,7 @@ namespace vorn::storage {
 class TableWatch {
  public:
   // `table` is the schema that was current at `mark`. The `fields` must keep their names and types.
-  TableWatch(Connection& connection, std::shared_ptr<const TableSchema> table, Connection::SchemaMark mark,
+  TableWatch(Connection& connection, std::shared_ptr<const TableSchema> table, SchemaMark mark,
              const std::vector<int>& fields)
       : connection_(connection), table_(std::move(table)), mark_(mark), fields_(fields) {}
 
@@ -24,7 +24,7 @@ class TableWatch {
 
   Connection& connection_;
   const std::shared_ptr<const TableSchema> table_;
-  Connection::SchemaMark mark_;  // the mark at the last successful check
+  SchemaMark mark_;  // the mark at the last successful check
   const std::vector<int> fields_;
   bool isInvalid_ = false;  // once set, it stays set
 };

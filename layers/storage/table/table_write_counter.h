@@ -26,7 +26,7 @@ class TableWriteCounter : public TableEntry<TableWriteCounter, ITableWriteCounts
 
   void checkForOtherChanges();
 
-  std::optional<Connection::ContentMark> checkedAt_;
+  std::optional<ContentMark> checkedAt_;
   OtherChanges seen_;
   uint64_t others_ = 0;
   const uint64_t* rowWrites_ = nullptr;  // the connection's count for seen_.schema

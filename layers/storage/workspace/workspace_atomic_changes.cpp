@@ -39,7 +39,7 @@ HRESULT WorkspaceAtomicChanges::RollBackChange() noexcept {
 }
 
 HRESULT WorkspaceAtomicChanges::get_Rollbacks(uint64_t* count) noexcept {
-  return answer(count, connection().rollbacks() + workspace().reversals());
+  return answer(count, connection().history().reversals());
 }
 
 HRESULT WorkspaceAtomicChanges::get_IsChanging(VARIANT_BOOL* isChanging) noexcept {

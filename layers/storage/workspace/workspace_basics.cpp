@@ -43,7 +43,7 @@ HRESULT WorkspaceBasics::ExecuteSQL(BSTR statement) noexcept {
     Connection::Foreign changes;
     Statement foreign = connection().prepareForeign(translateClientSql(view(statement)), &changes);
     if (foreign.isReadOnly()) return foreign.run();
-    ++connection().clientWrites();
+    ++connection().history().clientWrites();
     Connection::Change change(connection());
     purgeDroppedTables(connection());  // the tables that another tool dropped are not this statement's doing
     const std::u16string indexed = toUtf16(changes.indexedTable);
@@ -52,7 +52,7 @@ HRESULT WorkspaceBasics::ExecuteSQL(BSTR statement) noexcept {
     for (const std::string& written : changes.writtenTables)
       if (isDeltaTable(connection(), idOfClass(connection(), toUtf16(written))))
         throw Failure(error::LockRefused, toUtf16(written) + u" can be changed only by edit sessions.");
-    const auto before = connection().schemaMark();
+    const auto before = connection().history().schemaMark();
     if (replacesRows(view(statement))) {
       // Otherwise the deleted rows would stay in the spatial index. Other statements must not do this: a trigger that
       // changes its own row would run without end.
@@ -64,7 +64,7 @@ HRESULT WorkspaceBasics::ExecuteSQL(BSTR statement) noexcept {
     } else {
       foreign.run();
     }
-    if (connection().schemaMark() != before) {
+    if (connection().history().schemaMark() != before) {
       requireUniqueNames(connection());
       for (const DroppedTable& table : findDroppedTables(connection())) {
         requireChangeable(workspace(), table.id, table.name, ClassChange::Deletion);

@@ -50,7 +50,7 @@ HRESULT WorkspaceEditSession::StartEditOperation() noexcept {
     require(State::Editing);
     if (!operations_.empty()) operations_.back()->log.settle();
     try {
-      operations_.push_back(std::make_unique<Operation>(*recorder_, connection().renames()));
+      operations_.push_back(std::make_unique<Operation>(*recorder_, connection().history().renames()));
     } catch (...) {
       resumeLastOperation();
       throw;
@@ -100,7 +100,7 @@ HRESULT WorkspaceEditSession::UndoEditOperation() noexcept {
     if (operations_.empty()) return S_FALSE;
     const Ref<IWorkspace> kept(&workspace());  // a sink may release the last reference
     const Operation& last = *operations_.back();
-    const auto undone = last.renamesBefore == connection().renames() ? last.log.writtenRows() : nullptr;
+    const auto undone = last.renamesBefore == connection().history().renames() ? last.log.writtenRows() : nullptr;
     undoLastOperation();
     undoneRows_ = undone;
     workspace().fire(&IWorkspaceEditEvents::OnUndoEditOperation);

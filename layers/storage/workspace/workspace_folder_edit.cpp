@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "core/workspace/edit_steps.h"
-#include "core/workspace/reversals.h"
 #include "platform/or_throw.h"
 #include "storage/schema/delta_tables.h"
 #include "storage/table/table.h"
@@ -155,10 +154,7 @@ void WorkspaceFolderEdit::take(vornEditStep step) {
     throw;
   }
   end(true);
-  if (step != vornEditStepSave) {
-    ++reversals_;
-    countReversal();
-  }
+  if (step != vornEditStepSave) connection().history().countReversal();
   hasUndoReport_ = step == vornEditStepUndo || step == vornEditStepRedo;
 }
 

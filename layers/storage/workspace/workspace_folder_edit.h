@@ -32,8 +32,6 @@ class WorkspaceFolderEdit : public WorkspaceEntry<WorkspaceFolderEdit, IWorkspac
   IEditSession* requireSession(Table& table);
   // A Table calls this on its final release.
   void releaseSession(Table& table) noexcept;
-  // How often edits were taken back. Unlike in the other workspaces, this is no rollback of the connection.
-  uint64_t reversals() const noexcept { return reversals_; }
   // Edit operations that are started in a client's transaction are rolled back with it.
   void onTransactionStarted() noexcept { firstInTransaction_ = INT32_MAX; }
   void forgetRolledBackOperations() noexcept;
@@ -81,7 +79,6 @@ class WorkspaceFolderEdit : public WorkspaceEntry<WorkspaceFolderEdit, IWorkspac
   SchemaLock lock_;
   bool isApplying_ = false;
   bool hasUndoReport_ = false;
-  uint64_t reversals_ = 0;
 };
 
 // The database knows nothing of pending edits, so it cannot join or order rows while they are recorded.

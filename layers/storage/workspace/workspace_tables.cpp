@@ -60,7 +60,7 @@ Ref<Table> WorkspaceTables::openTable(std::u16string_view name) {
     const Ref<Table> table = tables_[i];
     if (table->update() && isNamed(*table)) return table;
   }
-  const auto mark = connection().schemaMark();  // read first, so that a later change is noticed
+  const auto mark = connection().history().schemaMark();  // read first, so that a later change is noticed
   auto schema = schemaOfClosed(name, mark);
   if (!schema) schema = loadSchema(name);
   if (const Ref<Table> renamed = findOpen(schema->id)) {
@@ -79,7 +79,7 @@ Table* WorkspaceTables::findOpen(int32_t classId) const noexcept {
   return classId < 0 || found == tables_.end() ? nullptr : *found;
 }
 
-std::shared_ptr<const CascadeRules> WorkspaceTables::cascadeRules(Connection::SchemaMark mark, int32_t classId) {
+std::shared_ptr<const CascadeRules> WorkspaceTables::cascadeRules(SchemaMark mark, int32_t classId) {
   return cascadeRules_.rulesOf(connection(), mark, classId);
 }
 
@@ -90,12 +90,11 @@ std::shared_ptr<const TableSchema> WorkspaceTables::loadSchema(std::u16string_vi
   return std::make_shared<const TableSchema>(std::move(schema));
 }
 
-std::shared_ptr<const TableSchema> WorkspaceTables::schemaOfClosed(std::u16string_view name,
-                                                                   Connection::SchemaMark mark) {
+std::shared_ptr<const TableSchema> WorkspaceTables::schemaOfClosed(std::u16string_view name, SchemaMark mark) {
   const auto closed = std::ranges::find_if(
       closed_, [&](const ClosedTable& table) { return FoldCaseEqual()(table.schema->name, name); });
   if (closed == closed_.end()) return nullptr;
-  const bool isUntouched = closed->clientWrites == connection().clientWrites();
+  const bool isUntouched = closed->clientWrites == connection().history().clientWrites();
   if (!isUntouched || (closed->mark != mark && !isCurrent(connection(), *closed->schema))) {
     closed_.erase(closed);
     return nullptr;
@@ -114,7 +113,9 @@ void WorkspaceTables::forget(Table& table) noexcept {
   if (known != closed_.end()) return;
   std::erase_if(closed_, [&](const ClosedTable& closed) { return closed.schema->id == schema->id; });
   if (closed_.size() == kMostClosed) closed_.erase(closed_.begin());
-  static_cast<void>(guard([&] { closed_.push_back({schema, table.schemaReadAt(), connection().clientWrites()}); }));
+  static_cast<void>(guard([&] {
+    closed_.push_back({schema, table.schemaReadAt(), connection().history().clientWrites()});
+  }));
 }
 
 void WorkspaceTables::updateTables() noexcept {

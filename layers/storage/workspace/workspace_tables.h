@@ -26,7 +26,7 @@ class WorkspaceTables : public WorkspaceEntry<WorkspaceTables, IWorkspaceOpen> {
   // Returns null unless the table is open.
   Table* findOpen(int32_t classId) const noexcept;
   // Returns what relationship classes demand of writes to the table, or null. `mark` is the current schema mark.
-  std::shared_ptr<const CascadeRules> cascadeRules(Connection::SchemaMark mark, int32_t classId);
+  std::shared_ptr<const CascadeRules> cascadeRules(SchemaMark mark, int32_t classId);
   // Reads a table's schema, including its field objects. Throws TableNotFound.
   std::shared_ptr<const TableSchema> loadSchema(std::u16string_view name);
   // Stores a new table, and the domains of its fields.
@@ -56,11 +56,11 @@ class WorkspaceTables : public WorkspaceEntry<WorkspaceTables, IWorkspaceOpen> {
   // Opening a table that was closed a short time ago must be fast, because catalogs open their tables for each search.
   struct ClosedTable {
     std::shared_ptr<const TableSchema> schema;
-    Connection::SchemaMark mark;  // when the schema was last known to be current
-    uint64_t clientWrites;        // a client's SQL may write the system tables without a change of the mark
+    SchemaMark mark;        // when the schema was last known to be current
+    uint64_t clientWrites;  // a client's SQL may write the system tables without a change of the mark
   };
   // Returns null if the table was not closed recently, or has changed since. `mark` is the current schema mark.
-  std::shared_ptr<const TableSchema> schemaOfClosed(std::u16string_view name, Connection::SchemaMark mark);
+  std::shared_ptr<const TableSchema> schemaOfClosed(std::u16string_view name, SchemaMark mark);
 
   // Returns owning references, so that a loop over them is safe while tables are opened and released.
   std::vector<Ref<Table>> heldTables() const;

@@ -25,11 +25,11 @@ HRESULT WorkspaceTransactions::CommitTransaction() noexcept {
   return attempt<ITransactions>([&] {
     workspace().requireNoEditSession();
     workspace().requireNoAtomicChange();
-    const uint64_t rollbacks = connection().rollbacks();
+    const uint64_t rollbacks = connection().history().reversals();
     try {
       connection().commitTransaction();
     } catch (...) {
-      if (connection().rollbacks() != rollbacks) onRolledBack();
+      if (connection().history().reversals() != rollbacks) onRolledBack();
       throw;
     }
   });

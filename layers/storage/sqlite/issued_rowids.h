@@ -1,0 +1,28 @@
+// The rowids that were issued before a rollback. Clients may still hold rows and tables that were rolled back, so their
+// ids must not be given to new ones. Only those of a table that was dropped before the rollback are issued again.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <string>
+
+namespace vorn::storage {
+
+class Connection;
+
+class IssuedRowids {
+ public:
+  explicit IssuedRowids(Connection& connection) noexcept : connection_(connection) {}
+
+  // Notes the rowids that were issued so far. Call it before a rollback.
+  void note();
+  // Withholds the noted rowids from new rows. Call it after the rollback, before another client can get them, and
+  // before each write, because it tries again after a failure.
+  void withhold();
+
+ private:
+  Connection& connection_;
+  std::map<std::string, int64_t> highest_;  // by table; empty once they are withheld
+};
+
+}  // namespace vorn::storage
