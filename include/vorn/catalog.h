@@ -35,9 +35,9 @@ struct IXMLSerialize;
 // One row of the catalog's table of items (CLSID_CatalogItem). It is a plain value: ICatalogEdit stores its changes.
 //
 // The table's row also holds what is read on demand, such as the documentation. ICatalogEdit::UpdateItem writes only
-// the properties that were set on this object since it was read or added, and the documentation if its document was
-// edited. All others stay as they are stored, even if somebody has changed them since this object was read. Each
-// further update writes the same properties again, so read the item again to keep what others have changed since.
+// the properties that were set on this object since it was read or stored, and the documentation if its document was
+// edited. All others stay as they are stored, even if somebody has changed them since this object was read. After an
+// update inside a transaction, which may be rolled back, the next one writes the same properties again.
 struct ICatalogItem : IUnknown {
   static constexpr Guid iid{"27BF2455-F732-435B-9D90-A536B1BA726B"};
   virtual HRESULT get_UUID(Guid* uuid) noexcept = 0;       // zero until the item is stored

@@ -223,12 +223,12 @@ TEST_F(CatalogEdits, AnUpdateKeepsWhatOthersHaveChanged) {
 
 // Two clients keep an object of the same item and set its values in turn. Some of their updates are taken back, and the
 // workspace is closed meanwhile.
-TEST_F(CatalogEdits, AnUpdateWritesWhatWasSetSinceTheItemWasRead) {
+TEST_F(CatalogEdits, AnUpdateWritesWhatIsNotStoredYet) {
   using Values = std::array<int32_t, 3>;
   struct Client {
     Ref<ICatalogItem> item;
     Values values{};
-    std::array<bool, 3> isSet{};  // each update writes these values
+    std::array<bool, 3> isSet{};  // since its last update outside a group
   };
   const auto set = [](ICatalogItem& item, size_t column, int32_t value) {
     if (column == 0) return query<ICatalogItemImpl>(&item)->put_DatasetSubtype1(value);
@@ -263,7 +263,6 @@ TEST_F(CatalogEdits, AnUpdateWritesWhatWasSetSinceTheItemWasRead) {
   for (Client& client : clients) client.item = item(uuid);
   for (size_t column = 0; column < 3; ++column) check(set(*clients[0].item, column, 0));
   check(edit_->UpdateItem(clients[0].item.get()));
-  clients[0].item = item(uuid);
 
   std::minstd_rand random;
   Values stored{}, before{};
@@ -281,6 +280,7 @@ TEST_F(CatalogEdits, AnUpdateWritesWhatWasSetSinceTheItemWasRead) {
       ASSERT_EQ(edit_->UpdateItem(client.item.get()), S_OK) << lastError();
       for (size_t column = 0; column < 3; ++column)
         if (client.isSet[column]) stored[column] = client.values[column];
+      if (group == None) client.isSet = {};
     } else if (group == None) {
       before = stored;
       group = std::array{Transaction, Change, Operation}[random() % 3];

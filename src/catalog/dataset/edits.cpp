@@ -328,6 +328,16 @@ std::vector<Guid> CatalogEdits::updatePathsAfter(IWorkspace& workspace, ICatalog
 
 // --- Updating --------------------------------------------------------------------------------------
 
+namespace {
+
+// Whether a transaction, an edit session or a change of several steps is open.
+bool canRollBack(IWorkspace& workspace) {
+  const auto transactions = query<ITransactions>(&workspace);
+  return isChanging(&workspace) || (transactions && ask(*transactions, &ITransactions::get_InTransaction));
+}
+
+}  // namespace
+
 HRESULT CatalogEdits::UpdateItem(ICatalogItem* item) noexcept {
   if (!item) return refuse<ICatalogSearch>(E_INVALIDARG);
   return attempt<ICatalogSearch>([&] {
@@ -348,6 +358,9 @@ HRESULT CatalogEdits::UpdateItem(ICatalogItem* item) noexcept {
     }
     const BString name = ask(*item, &ICatalogItem::get_Name);
     change.commit();
+    // What is written inside a transaction may be rolled back, so the next update has to write it again.
+    if (const auto own = query<ICatalogItemImpl>(item); own && !canRollBack(change.workspace()))
+      static_cast<void>(own->put_UUID(uuid));
     catalog().tableNames.forget(uuid);
     catalog().tableNames.forget(name.view());
     catalog().cache.ReplaceItem(uuid);

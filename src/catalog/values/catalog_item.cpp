@@ -66,7 +66,7 @@ HRESULT CatalogItem::get_CasedPhysicalName(BSTR* name) noexcept {
   });
 }
 
-// An item gets its UUID once it was read or added, so its row holds all of its values.
+// An item gets its UUID once it was read or stored, so its row holds all of its values.
 HRESULT CatalogItem::put_UUID(const Guid& uuid) noexcept {
   changed_ = 0;
   if (Variant stored; documentation_ && succeeded(get_DocumentationValue(&stored)))

@@ -32,8 +32,8 @@ struct ICatalogItemColumns : IUnknown {
   static constexpr Guid iid{"9B0D7C52-3E61-4F0A-8E4B-6C1A75D3F204"};
   // Those that the item has read, or has new values for. A new row gets all of them.
   virtual HRESULT get_KnownColumns(uint32_t* columns) noexcept = 0;
-  // Those that were set since the item was read or added. An update writes only these, so that it keeps what others
-  // have changed meanwhile. They stay changed after it, because it may be rolled back.
+  // Those that were set since the item was read or stored. An update writes only these, so that it keeps what others
+  // have changed meanwhile. They stay changed after an update that may be rolled back.
   virtual HRESULT get_ChangedColumns(uint32_t* columns) noexcept = 0;
 
   // The documentation and the item information are read at their first use. This reads them for a copy that will be
