@@ -99,8 +99,9 @@ Ref<ITable> DeltaTable::openTable() const { return openTableIn(workspace_, name_
 bool DeltaTable::isStillOpen() const {
   bool isSame = false;
   const auto compare = [&] {
-    const bool noticesDrops = rollbacks().has_value();  // this fails if the table was dropped
-    isSame = (noticesDrops || rollbacksOf(workspace_) == openedAt_) && ask(*table_, &ITable::get_Fields) == fields_;
+    const bool countsWrites = rollbacks().has_value();  // this fails if the table was dropped
+    // If it does not count them, the workspace's number of rollbacks tells whether one may have dropped it.
+    isSame = (countsWrites || rollbacksOf(workspace_) == openedAt_) && ask(*table_, &ITable::get_Fields) == fields_;
   };
   return table_ && hasValue(keepingErrorInfo([&] { return guard(compare); })) && isSame;
 }

@@ -61,21 +61,21 @@ EditSearchCursor::EditSearchCursor(SharedEdits edits, IQueryFilter* filter, bool
     : edits_(std::move(edits)), table_(&edits_->table().table), recycles_(recycling), search_(*edits_, filter, which) {
   offerFeaturesOf(table_.get());
   search_.cutStored(*edits_);
-  if (!search_.stored) {
+  if (!search_.storedFilter) {
     recorded_ = openRecorded();
     return;
   }
-  if (!recycling && search_.distinctFields.empty()) check(search_.stored->put_SubFields(BString(u"*")));
-  stored_ = edits_->table().search(search_.stored.get(), recycling);
+  if (!recycling && search_.distinctFields.empty()) check(search_.storedFilter->put_SubFields(BString(u"*")));
+  stored_ = edits_->table().search(search_.storedFilter.get(), recycling);
 }
 
 Ref<IRow> EditSearchCursor::nextStored() {
   for (Ref<IRow> row; fetched_ != search_.storedLimit && fetchRow(*stored_, row);) {
     ++fetched_;
     const bool mayHaveRecord = edits_->version() != openedAt_ && edits_->delta().isLocked();
-    if (!search_.distinctFields.empty() || !(mayHaveRecord || search_.skipped->count())) return row;
+    if (!search_.distinctFields.empty() || !(mayHaveRecord || search_.skippedIds->count())) return row;
     const int64_t id = ask(*row, &IRow::get_OID);
-    if (search_.skipped->contains(id)) {
+    if (search_.skippedIds->contains(id)) {
       if (!search_.keepsPlaces) continue;
       if (Ref<IRow> edited = rowInPlace(id)) return edited;
       if (++unmatched_ == fetched_) skipUnmatched();
@@ -91,9 +91,9 @@ Ref<IRow> EditSearchCursor::nextStored() {
 // Called while the search has found nothing but edited rows that do not match any more. There may be thousands of them,
 // if a client searches for the next row to handle, again and again. Then the search starts anew without them.
 void EditSearchCursor::skipUnmatched() {
-  const int64_t many = std::max<int64_t>(50, search_.recorded->count() / 50);
+  const int64_t many = std::max<int64_t>(50, search_.recordedIds->count() / 50);
   if (unmatched_ != many || search_.skippedInStore || !search_.skipUnmatched(*edits_)) return;
-  stored_ = edits_->table().search(search_.stored.get(), recycles_);
+  stored_ = edits_->table().search(search_.storedFilter.get(), recycles_);
   fetched_ = 0;
 }
 
@@ -130,7 +130,7 @@ Ref<IRow> EditSearchCursor::rowInPlace(int64_t id) {
 void EditSearchCursor::readAhead(int64_t id, const RecordsAhead::State& state) {
   const bool isNext = id > ahead_.last && ahead_.readAt == state;
   std::vector<int64_t> ids(isNext ? std::min(2 * ahead_.count, kMostAhead) : 1);
-  ids.resize(search_.recorded->copyFrom(id, ids));
+  ids.resize(search_.recordedIds->copyFrom(id, ids));
   ahead_ = {.records = searchRecords(selections::idSetOf(ids).get()),
             .count = ids.size(),
             .last = ids.back(),
@@ -139,12 +139,12 @@ void EditSearchCursor::readAhead(int64_t id, const RecordsAhead::State& state) {
 
 // Called after the last stored row. Returns null if no rows can follow.
 Ref<ICursor> EditSearchCursor::openRecorded() {
-  if (!search_.records || !search_.recorded->count() || !edits_->delta().open()) return nullptr;
-  if (!search_.keepsPlaces) return edits_->delta().search(search_.records.get());
+  if (!search_.recordFilter || !search_.recordedIds->count() || !edits_->delta().open()) return nullptr;
+  if (!search_.keepsPlaces) return edits_->delta().search(search_.recordFilter.get());
   const IdSet ids = findUnplaced();
   if (!ids.count()) return nullptr;
   if (search_.skippedInStore && !fetched_) {
-    const Ref<IQueryFilter> all = selections::copyOfFilter(search_.stored.get());
+    const Ref<IQueryFilter> all = selections::copyOfFilter(search_.storedFilter.get());
     check(queryOrThrow<IQueryFilterDefinition3>(all)->SetOffsetAndLimit(-1, -1));
     search_.offset = search_.skippedInStore - edits_->table().count(all.get());
   }
@@ -154,14 +154,14 @@ Ref<ICursor> EditSearchCursor::openRecorded() {
 // Returns the edited rows that match although their stored rows do not. All others have their places among the stored
 // ones, on this page or on another one.
 IdSet EditSearchCursor::findUnplaced() {
-  const IdSet matching = edits_->delta().findIds(search_.records.get());
-  const IdSet rest = search_.recorded->combined(vornSetDifference, placed_).combined(vornSetIntersection, matching);
+  const IdSet matching = edits_->delta().findIds(search_.recordFilter.get());
+  const IdSet rest = search_.recordedIds->combined(vornSetDifference, placed_).combined(vornSetIntersection, matching);
   return rest.combined(vornSetDifference, search_.findStored(edits_->table(), rest));
 }
 
 // Searches for the matching records among these.
 Ref<ICursor> EditSearchCursor::searchRecords(IFIDSet* ids) {
-  const Ref<IQueryFilter> filter = selections::copyOfFilter(search_.records.get());
+  const Ref<IQueryFilter> filter = selections::copyOfFilter(search_.recordFilter.get());
   check(queryOrThrow<IQueryFilterFIDSet>(filter)->putref_FIDSet(ids));
   return edits_->delta().search(filter.get());
 }
@@ -169,14 +169,14 @@ Ref<ICursor> EditSearchCursor::searchRecords(IFIDSet* ids) {
 Ref<IRow> EditSearchCursor::nextRecorded() {
   for (Ref<IRow> row; edits_->delta().fetchShown(*recorded_, row);)
     // A row that was edited or inserted since the cursor was opened was returned already, or is not part of the search.
-    if (search_.recorded->contains(ask(*row, &IRow::get_OID))) return rowOf(*row);
+    if (search_.recordedIds->contains(ask(*row, &IRow::get_OID))) return rowOf(*row);
   return nullptr;
 }
 
 // Throws if the search has missed rows whose records were removed unnoticed: by the abort of a transaction, or by
 // another session, whose edits these were.
 void EditSearchCursor::requireRecords() {
-  IdSet missed = *search_.recorded;
+  IdSet missed = *search_.recordedIds;
   if (!missed.count()) return;
   if (edits_->delta().open()) missed = missed.combined(vornSetDifference, *edits_->recorded());
   if (missed.count() && edits_->table().count(newFilter({}, {}, fidSetOf(missed).get()).get()))
@@ -248,12 +248,12 @@ EditUpdateCursor::EditUpdateCursor(SharedEdits edits, IQueryFilter* filter, bool
 // Makes records of the rows that have none.
 void EditUpdateCursor::makeRecords(IQueryFilter* filter) {
   const SessionSearch untouched(*edits_, filter, vornEditSearchUntouched);
-  if (!untouched.stored) return;
-  check(untouched.stored->put_SubFields(BString(u"*")));
+  if (!untouched.storedFilter) return;
+  check(untouched.storedFilter->put_SubFields(BString(u"*")));
   // The records hold the values as they are stored.
-  check(untouched.stored->putref_OutputSpatialReference(nullptr, nullptr));
-  if (const auto timed = query<IQueryFilter3>(untouched.stored)) check(timed->putref_OutputTimeOffset(nullptr));
-  edits_->copyStoredRows(untouched.stored.get(), *untouched.skipped);
+  check(untouched.storedFilter->putref_OutputSpatialReference(nullptr, nullptr));
+  if (const auto timed = query<IQueryFilter3>(untouched.storedFilter)) check(timed->putref_OutputTimeOffset(nullptr));
+  edits_->copyStoredRows(untouched.storedFilter.get(), *untouched.skippedIds);
 }
 
 void EditUpdateCursor::close() noexcept {

@@ -332,13 +332,15 @@ Ref<IRow> PendingEdits::createRow() {
 int64_t PendingEdits::storeRow(IRowBuffer& buffer, Variant& oid, ICursor* stored, bool keepsGlobalId, ICursor* delta) {
   requirePrivilege(table_.canInsert);
   startEditing();
-  StoredValues outdated = requireUnique(*this, buffer);
+  StoredValues outdated = findKeysToEmpty(*this, buffer);
   FieldValues waiting;  // null in the stored row, because another one keeps its outdated values until then
   for (const auto& [holder, values] : outdated) waiting.insert(values.begin(), values.end());
   Ref<ICursor> cursor = stored;
   if (!cursor) check(table_.rows.CreateInsertCursor(VARIANT_FALSE, cursor.out()));
   const auto keeping = keepsGlobalId ? queryOrThrow<ICursorImpl>(cursor) : nullptr;
   std::optional<int64_t> id;
+  // Outdated values that are in the way are emptied first. Once the new row is inserted and was read for its record,
+  // its own values in these fields are emptied, and the other rows get theirs back.
   const auto insertStored = [&](Ref<IRowBuffer>& row) {
     if (!outdated.empty()) exchangeStored(table_, outdated);
     check(keeping ? keeping->InsertRowWithGlobalID(&buffer, oid.out()) : cursor->InsertRow(&buffer, oid.out()));

@@ -41,6 +41,7 @@ class SessionEditing : public SessionEntry<SessionEditing, IEditSession> {
   HRESULT SetTable(ITable* table) noexcept override;
   HRESULT StoreRow(IRowBuffer* row, VARIANT* oid, ICursor* base, ICursor* delta) noexcept override;
   HRESULT RecordRowForUndo(IRowBuffer* deltaRow) noexcept override;
+  // InsertDeltaUpdate records that a row is updated, and InsertDeltaCopy that it is deleted.
   HRESULT InsertDeltaUpdate(IRowBuffer* row, IRowBuffer* fallback, ICursor* delta) noexcept override;
   HRESULT InsertDeltaCopy(IRowBuffer* row, ICursor* delta) noexcept override;
   HRESULT CreateSearchCursor(int32_t which, IQueryFilter* filter, VARIANT_BOOL recycling,

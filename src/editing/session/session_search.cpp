@@ -119,24 +119,24 @@ SessionSearch::SessionSearch(PendingEdits& edits, IQueryFilter* given, int32_t w
   distinctFields = distinctFieldsOf(*filter, edits.table());
   if (distinctFields.empty()) check(filter->AddField(edits.table().oidName));  // the rows may get records later
   const bool readsStored = which != vornEditSearchTouched && which != vornEditSearchInserted;
-  if (readsStored) stored = filter;
+  if (readsStored) storedFilter = filter;
   if (!edits.delta().open()) return;
 
   const auto ids = query<IQueryFilterFIDSet>(filter);
   const Ref<IFIDSet> wanted = ids ? ask(*ids, &IQueryFilterFIDSet::get_FIDSet) : nullptr;
   const bool onlyInserts = which == vornEditSearchInserted;
-  recorded = onlyInserts ? std::make_shared<const IdSet>(edits.delta().findIds(kIsNewRecord)) : edits.recorded();
+  recordedIds = onlyInserts ? std::make_shared<const IdSet>(edits.delta().findIds(kIsNewRecord)) : edits.recorded();
   const bool hasManyIds =
-      wanted && recorded->count() > kFewIds && ask(*wanted, &IFIDSet::Count) > kFewIds && canSkip(edits.table());
-  if (wanted && !hasManyIds) recorded = std::make_shared<const IdSet>(idsAmong(*recorded, *wanted));
-  if (!recorded->count() && which != vornEditSearchUntouched) return;
+      wanted && recordedIds->count() > kFewIds && ask(*wanted, &IFIDSet::Count) > kFewIds && canSkip(edits.table());
+  if (wanted && !hasManyIds) recordedIds = std::make_shared<const IdSet>(idsAmong(*recordedIds, *wanted));
+  if (!recordedIds->count() && which != vornEditSearchUntouched) return;
   takeLimits(*filter, edits.table().table, *this);
   // The client may change its set before the records are searched.
-  if (wanted) check(ids->putref_FIDSet((hasManyIds ? selections::copyOfIdSet(*wanted) : fidSetOf(*recorded)).get()));
+  if (wanted) check(ids->putref_FIDSet((hasManyIds ? selections::copyOfIdSet(*wanted) : fidSetOf(*recordedIds)).get()));
   keepsPlaces = which == vornEditSearchAll && (offset || limit >= 0) && canSkip(edits.table());
   if (which != vornEditSearchUntouched)
-    records = edits.delta().filterFor((keepsPlaces ? withIdOrder(*filter, edits.table()) : filter).get(),
-                                      onlyInserts ? kIsShownInsert : kIsShownRecord);
+    recordFilter = edits.delta().filterFor((keepsPlaces ? withIdOrder(*filter, edits.table()) : filter).get(),
+                                           onlyInserts ? kIsShownInsert : kIsShownRecord);
   if (readsStored) excludeRecorded(edits.table(), hasManyIds ? nullptr : wanted.get());
 }
 
@@ -147,36 +147,36 @@ bool SessionSearch::canSkip(const EditedTable& table) const {
 }
 
 void SessionSearch::excludeRecorded(const EditedTable& table, IFIDSet* wanted) {
-  stored = selections::copyOfFilter(filter.get());
+  storedFilter = selections::copyOfFilter(filter.get());
   if (wanted && !keepsPlaces) {
     Ref<IFIDSet> rest;
-    check(queryOrThrow<IFIDSetOperator>(Ref(wanted))->Difference(fidSetOf(*recorded).get(), rest.out()));
-    check(queryOrThrow<IQueryFilterFIDSet>(stored)->putref_FIDSet(rest.get()));
-    if (ask(*rest, &IFIDSet::Count) == 0) stored = nullptr;
+    check(queryOrThrow<IFIDSetOperator>(Ref(wanted))->Difference(fidSetOf(*recordedIds).get(), rest.out()));
+    check(queryOrThrow<IQueryFilterFIDSet>(storedFilter)->putref_FIDSet(rest.get()));
+    if (ask(*rest, &IFIDSet::Count) == 0) storedFilter = nullptr;
     return;
   }
-  if (wanted) check(queryOrThrow<IQueryFilterFIDSet>(stored)->putref_FIDSet(wanted));
-  if (!keepsPlaces && skipInStore(table, recorded)) return;
+  if (wanted) check(queryOrThrow<IQueryFilterFIDSet>(storedFilter)->putref_FIDSet(wanted));
+  if (!keepsPlaces && skipInStore(table, recordedIds)) return;
   if (canSkip(table))
-    skipped = recorded;
+    skippedIds = recordedIds;
   else
     excludeRecordedByClause(table);
 }
 
 bool SessionSearch::skipInStore(const EditedTable& table, const SharedIds& ids) const {
-  const auto skipping = takesSqliteClauses(table.table) ? query<ISkippedIds>(stored) : nullptr;
+  const auto skipping = takesSqliteClauses(table.table) ? query<ISkippedIds>(storedFilter) : nullptr;
   // Testing each row against an empty set would take time, too.
   if (skipping) check(skipping->put_SkippedIDs(ids->count() ? ids : nullptr));
   return skipping != nullptr;
 }
 
 void SessionSearch::excludeRecordedByClause(const EditedTable& table) {
-  std::vector<int64_t> ids(recorded->count());
-  if (!recorded->copyFrom(INT64_MIN, ids)) return;
-  const BString clause = ask(*stored, &IQueryFilter::get_WhereClause);
+  std::vector<int64_t> ids(recordedIds->count());
+  if (!recordedIds->copyFrom(INT64_MIN, ids)) return;
+  const BString clause = ask(*storedFilter, &IQueryFilter::get_WhereClause);
   const std::u16string isOther =
       columnInClause(table.table, table.oidName.view()) + toUtf16(fmt::format(" NOT IN ({})", fmt::join(ids, ",")));
-  check(stored->put_WhereClause(BString(bothClauses(clause.view(), isOther))));
+  check(storedFilter->put_WhereClause(BString(bothClauses(clause.view(), isOther))));
 }
 
 bool SessionSearch::testsValues() const {
@@ -194,10 +194,10 @@ IdSet SessionSearch::findStored(const EditedTable& table, const IdSet& ids) cons
 }
 
 SharedIds SessionSearch::findUnmatched(PendingEdits& edits, int64_t most) const {
-  if (!testsValues()) return std::make_shared<const IdSet>(recorded->combined(vornSetIntersection, edits.deleted()));
-  const IdSet matches = edits.delta().findIds(records.get(), most);
+  if (!testsValues()) return std::make_shared<const IdSet>(recordedIds->combined(vornSetIntersection, edits.deleted()));
+  const IdSet matches = edits.delta().findIds(recordFilter.get(), most);
   if (matches.count() == most) return nullptr;
-  return std::make_shared<const IdSet>(recorded->combined(vornSetDifference, matches));
+  return std::make_shared<const IdSet>(recordedIds->combined(vornSetDifference, matches));
 }
 
 bool SessionSearch::skipUnmatched(PendingEdits& edits) const {
@@ -206,10 +206,10 @@ bool SessionSearch::skipUnmatched(PendingEdits& edits) const {
 }
 
 void SessionSearch::cutStored(PendingEdits& edits) {
-  const auto definition = query<IQueryFilterDefinition3>(stored);
+  const auto definition = query<IQueryFilterDefinition3>(storedFilter);
   if (!keepsPlaces || !definition || !takesSqliteClauses(edits.table().table)) return;
-  int64_t mostUnmatched = recorded->count();
-  const bool isWorthIt = !testsValues() || offset > recorded->count() / kRecordsPerSkippedRow;
+  int64_t mostUnmatched = recordedIds->count();
+  const bool isWorthIt = !testsValues() || offset > recordedIds->count() / kRecordsPerSkippedRow;
   if (isWorthIt && offset <= INT32_MAX && skipInStore(edits.table(), findUnmatched(edits))) {
     mostUnmatched = 0;
     skippedInStore = std::exchange(offset, 0);

@@ -13,11 +13,12 @@ namespace {
 constexpr int64_t kFewRows = 100;
 
 int64_t countUntouched(const EditedTable& table, const SessionSearch& search) {
-  if (!search.skipped->count() || search.skipInStore(table, search.skipped)) return table.count(search.stored.get());
-  check(search.stored->put_SubFields(table.oidName));
-  const auto rows = table.search(search.stored.get());
+  if (!search.skippedIds->count() || search.skipInStore(table, search.skippedIds))
+    return table.count(search.storedFilter.get());
+  check(search.storedFilter->put_SubFields(table.oidName));
+  const auto rows = table.search(search.storedFilter.get());
   int64_t count = 0;
-  for (Ref<IRow> row; fetchRow(*rows, row);) count += !search.skipped->contains(ask(*row, &IRow::get_OID));
+  for (Ref<IRow> row; fetchRow(*rows, row);) count += !search.skippedIds->contains(ask(*row, &IRow::get_OID));
   return count;
 }
 
@@ -33,8 +34,8 @@ int64_t countRows(const SharedEdits& shared, IQueryFilter* filter) {
     for (Ref<IRow> row; fetchRow(*cursor, row);) ++count;
     return count;
   }
-  int64_t count = search.stored ? countUntouched(edits.table(), search) : 0;
-  if (search.records) count += edits.delta().count(search.records.get());
+  int64_t count = search.storedFilter ? countUntouched(edits.table(), search) : 0;
+  if (search.recordFilter) count += edits.delta().count(search.recordFilter.get());
   count = std::max<int64_t>(count - search.offset, 0);
   return search.limit < 0 ? count : std::min(count, search.limit);
 }

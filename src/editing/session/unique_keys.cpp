@@ -124,7 +124,7 @@ void requireUnique(PendingEdits& edits, const DeltaImages& restored) {
   }
 }
 
-StoredValues requireUnique(PendingEdits& edits, IRowBuffer& row) {
+StoredValues findKeysToEmpty(PendingEdits& edits, IRowBuffer& row) {
   StoredValues outdated;
   const std::vector<UniqueKey> keys = uniqueKeysOf(edits.table());
   if (keys.empty()) return outdated;

@@ -30,8 +30,9 @@ void exchangeStored(const EditedTable& table, StoredValues& rows);
 void requireUnique(PendingEdits& edits, int64_t id, const FieldValues& changes, std::span<const RowValueSlot> values);
 // The same for the rows that an undo or a redo has just given the states in these images.
 void requireUnique(PendingEdits& edits, const DeltaImages& restored);
-// The same for a new row. Returns a null for each outdated value that keeps the table from storing the row.
-StoredValues requireUnique(PendingEdits& edits, IRowBuffer& row);
+// The same for a new row. Returns a null for each outdated value that keeps the table from storing the row. The caller
+// must put these nulls in place with exchangeStored while it inserts the row.
+StoredValues findKeysToEmpty(PendingEdits& edits, IRowBuffer& row);
 
 // Empties the unique fields of the stored rows that the session has changed.
 void emptyChangedKeys(PendingEdits& edits);

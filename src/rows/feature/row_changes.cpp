@@ -72,7 +72,7 @@ HRESULT RowChanges::put_ValueChanged(uint32_t index, VARIANT_BOOL changed) noexc
 }
 
 HRESULT RowChanges::put_AllChanged(VARIANT_BOOL changed) noexcept {
-  if (!changed) mergeOriginalValues();
+  if (!changed) markAllUnchanged();
   for (int32_t index = 0; changed && index < record().fieldCount(); ++index)
     RETURN_IF_FAILED(put_ValueChanged(index, changed));
   return S_OK;
@@ -95,11 +95,11 @@ HRESULT RowChanges::get_OriginalShape(IGeometry** shape) noexcept {
   return *shape ? S_OK : S_FALSE;
 }
 
-bool RowChanges::isHeldBy(IRow& stored) {
-  const RowPeek given(stored);
+bool RowChanges::isStillStoredIn(IRow& row) {
+  const RowPeek given(row);
   const int32_t shapeField = entry<FeatureShape>().fieldIndex();
   return std::ranges::all_of(readOriginals_, [&](const auto& changed) {
-    const int32_t index = changed.first, field = indexInRow(stored, *record().fields(), index);
+    const int32_t index = changed.first, field = indexInRow(row, *record().fields(), index);
     const RowValueSlot* const slot = record().slotOf(index);
     if (!slot || field < 0) return true;  // the field was deleted
     // The table computes what is not editable, such as the area.
@@ -108,7 +108,7 @@ bool RowChanges::isHeldBy(IRow& stored) {
     const VARIANT& value = unsaved == editOriginals_.end() ? slot->value : unsaved->second;
     if (index == shapeField && value.vt == VT_UNKNOWN) {
       // Without checksums, a shape that was changed in place since cannot be compared.
-      const uint32_t checksum = entry<ShapeChanges>().checksumIn(stored);
+      const uint32_t checksum = entry<ShapeChanges>().checksumIn(row);
       const bool isChangedInPlace = unsaved == editOriginals_.end() && entry<ShapeChanges>().hasChanged();
       if (checksum == slot->checksum && (checksum || isChangedInPlace)) return true;
     }

@@ -27,15 +27,17 @@ class RowChanges : public FeatureEntry<RowChanges, IRowChanges, IRowChangesImpl>
     return isFirstChange ? &original->second : nullptr;
   }
   // Marks every field as unchanged. The values that the row was read with are kept.
-  void mergeOriginalValues() noexcept {
+  void markAllUnchanged() noexcept {
     if (editOriginals_.empty()) return;
     readOriginals_.merge(editOriginals_);
     editOriginals_.clear();
   }
-  // Whether this row object has stored changes since it was read.
+  // Whether this row object has stored changes since it was read. Each Store ends with markAllUnchanged, which moves
+  // the old values to `readOriginals_`.
   bool hasStored() const noexcept { return !readOriginals_.empty(); }
-  // Whether the table still holds what this row object has stored, given the row as it is now. Throws on a failure.
-  bool isHeldBy(IRow& stored);
+  // Whether `row`, which the table has just returned, still has the values that this row object has stored. Throws on a
+  // failure.
+  bool isStillStoredIn(IRow& row);
   bool isUnsaved(int32_t index) const noexcept { return editOriginals_.contains(index); }
   // For a field with an unsaved change, whose stored value is another one now.
   void replaceOriginal(int32_t index, Variant&& value) noexcept { editOriginals_.at(index) = std::move(value); }

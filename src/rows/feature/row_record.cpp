@@ -41,7 +41,7 @@ HRESULT RowRecord::Setup(ITable* owner, int32_t oidFieldIndex, IByteBufferStream
   entry<FeatureShape>().resetSlot();
   RETURN_IF_FAILED(placeValues());
   static_cast<void>(entry<FieldChangeStates>().ResetFieldChangeStates());
-  entry<RowChanges>().mergeOriginalValues();
+  entry<RowChanges>().markAllUnchanged();
   RETURN_IF_FAILED(findOidField(oidFieldIndex));
   if (owner_) oidSlot_ = slotOf(oidField_);
   return S_OK;

@@ -118,7 +118,7 @@ HRESULT RowStore::OnStored() noexcept {
   // RequireStoredValues needs to know what was stored. A shape that was changed in place is not marked yet.
   if (entry<ShapeChanges>().hasChanged()) static_cast<void>(entry<ShapeChanges>().TrackShapeChange(VARIANT_TRUE));
   static_cast<void>(guard([&] { rollbacks_ = rollbacksOf(workspaceOfTable(record().owner().get()).get()); }));
-  entry<RowChanges>().mergeOriginalValues();
+  entry<RowChanges>().markAllUnchanged();
   if (const auto held = entry<FeatureShape>().heldShape()) {
     static_cast<void>(entry<ShapeChanges>().cacheExtent(held.get()));
     resetChangeMark(held.get());
@@ -138,17 +138,17 @@ HRESULT RowStore::requireNotDeleted() noexcept {
   return record().isDeleted() ? refuse<IRowBuffer>(error::FeatureDeleted) : S_OK;
 }
 
-// A workspace that does not count its rollbacks may have taken back any Store.
 HRESULT RowStore::RequireStoredValues() noexcept {
   const auto& table = record().owner();
   if (record().isNew() || !entry<RowChanges>().hasStored() || !record().oidSlot() || !query<IClassRowWrite>(table))
     return S_OK;
   return attempt<IRow>([&] {
+    // A workspace that does not count its rollbacks may have taken back any Store, so the values are always compared.
     const auto counter = query<IWorkspaceAtomicChanges>(workspaceOfTable(table.get()));
     if (counter && ask(*counter, &IWorkspaceAtomicChanges::get_Rollbacks) == rollbacks_) return;
     Ref<IRow> stored;
     check(table->GetRow(record().oid(), stored.out()));
-    if (!entry<RowChanges>().isHeldBy(*stored))
+    if (!entry<RowChanges>().isStillStoredIn(*stored))
       throw Failure(error::RowNotFound, u"What was stored was taken back. Read the row again: " + record().rowText());
   });
 }
