@@ -1,7 +1,8 @@
 // Allocates ObjectIDs for rows that have not been inserted yet.
 //
 // A new row object needs its ObjectID before it is stored, so ids are reserved in the database in blocks.
-// The first block holds one id, and later blocks grow. No id is issued twice, even after a rollback; see IssuedRowids.
+// The first block holds one id, and later blocks grow. No id is issued twice, even after a rollback, with the
+// exceptions in issued_rowids.h.
 #pragma once
 
 #include <algorithm>

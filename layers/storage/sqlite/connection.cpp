@@ -697,7 +697,8 @@ void Connection::Change::rollBack() noexcept {
 void Connection::Change::commit() {
   // SQLite may have rolled back the transaction already.
   if (sqlite3_get_autocommit(connection_.database_)) connection_.throwError(SQLITE_CONSTRAINT_COMMITHOOK);
-  if (connection_.openChanges_ == connection_.openOperations_ + 1) connection_.publishSchema([&] { rollBack(); });
+  const bool isOutermost = connection_.openChanges_ == connection_.openOperations_ + 1;  // apart from edit operations
+  if (isOutermost) connection_.publishSchema([&] { rollBack(); });
   if (nested_) connection_.run("RELEASE change");  // after a failure, the destructor rolls back
   close();
   if (!nested_) connection_.commit();

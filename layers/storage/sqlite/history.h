@@ -23,7 +23,7 @@ class Connection;
 
 // Changes whenever any table's schema may have changed, in this process or another.
 struct SchemaMark {
-  int64_t version = -1;
+  int64_t version = -1;    // SQLite's, for the whole file; TableSchema::version is that of one table
   uint64_t reversals = 0;  // needed because a rollback restores an earlier version number
   friend bool operator==(const SchemaMark&, const SchemaMark&) = default;
 };

@@ -1,5 +1,9 @@
 // The rowids that were issued before a rollback. Clients may still hold rows and tables that were rolled back, so their
-// ids must not be given to new ones. Only those of a table that was dropped before the rollback are issued again.
+// ids must not be given to new ones. These may be issued again all the same:
+//  - those of a table that was dropped or renamed in the transaction that is rolled back;
+//  - all, if SQLite has rolled back by itself, as on a full disk;
+//  - those that another process takes before this connection writes again;
+//  - those of another program's table that has no row in sqlite_sequence after the rollback.
 #pragma once
 
 #include <cstdint>

@@ -201,6 +201,7 @@ void UndoLog::resume() noexcept {
 void UndoLog::undo() {
   recorder_.log_ = nullptr;
   try {
+    // If the log can restore the later writes too, everything is undone in one change, or nothing if that fails.
     if (isSettled_ && !connection_.wasRolledBack()) settle();
     if (isLost_) throw Failure(E_OUTOFMEMORY, u"There was no memory to record what would have to be undone.");
     if (savepoint_) recorder_.schemaVersion_.reset();

@@ -97,6 +97,16 @@ class UndoLog {
   void restore();
   void openSavepoint();
 
+  // Where the writes are, and what an undo does:
+  //
+  //   savepoint_  isSettled_  isLost_
+  //   open        false       false    All are in the savepoint, which is rolled back.
+  //   none        true        false    The log has replaced the savepoint. The old rows are written back.
+  //   open        true        false    Those after a resume are in a second savepoint. If the log cannot replace
+  //                                    that one too, it is rolled back before the old rows are written back.
+  //   either      true        true     There was no memory for the second savepoint, and the log cannot restore
+  //                                    the rows written since. The undo fails.
+
   UndoRecorder& recorder_;
   Connection& connection_;
   const std::shared_ptr<WrittenRows> written_ = std::make_shared<WrittenRows>();
