@@ -157,10 +157,11 @@ void SelectionBase::followRows() {
   }
   IdSet existing;  // none if the table was dropped
   unlessDropped([&] { existing = findRows(target_.table, suspects_); });
-  const auto missing = std::ranges::stable_partition(suspects_, [&](int64_t id) { return existing.contains(id); });
+  const auto missing =
+      std::stable_partition(suspects_.begin(), suspects_.end(), [&](int64_t id) { return existing.contains(id); });
   useStore([&](IdStore& store) {
-    store.hide(missing);
-    store.show({suspects_.begin(), missing.begin()});
+    store.hide({missing, suspects_.end()});
+    store.show({suspects_.begin(), missing});
   });
   suspects_ = Ids();
   areAllSuspect_ = false;
