@@ -5,9 +5,9 @@
 //   error::ColumnNotFound, error::InvalidSql or error::SqlWithComments. They can only form one reading statement.
 // - A field is named Column in a query over one table, and Table.Column in a query over several. ICursor::FindField
 //   accepts both forms. The type of an expression is inferred from its values.
-// - If the query or one of its views unites tables with UNION, a field has only the type that is declared in one of
-//   them, and neither a domain nor a coordinate system. Reading a value of another type fails with
-//   error::ValueTypeMismatch.
+// - If the query or one of its views unites tables with UNION, a field has neither a domain nor a coordinate system.
+//   Its type is that of the column in one of the tables, except that numbers are BigInteger or Double. Reading a value
+//   that does not fit fails with error::ValueTypeMismatch.
 // - The cursor of Evaluate does not recycle. It returns the rows as they were when it was opened.
 #pragma once
 

@@ -80,9 +80,9 @@ struct IRow : IRowBuffer {
   // any query, so they accept nulls and strings of any length. A row with such a value cannot be copied into a table
   // whose fields do not allow it.
   //
-  // If a rollback or an undo has taken back what a row object had stored, its next Store fails with error::RowNotFound:
-  // read the row again. After a rollback, it also fails if others have replaced these values. Otherwise only the new
-  // changes are written, to the row as it is now.
+  // If a rollback or an undo has taken back what a row object had stored, Store fails with error::RowNotFound: get the
+  // row from the table again. After any rollback or undo, it also fails if others have replaced these values.
+  // Otherwise only the new changes are written, to the row as it is now.
   virtual HRESULT Store() noexcept = 0;
   // Deletes the row from its table at once, without Store. error::RowNotFound if it no longer exists.
   // Relationship classes follow: parts of a composite object are deleted too, and other related rows lose their key.
@@ -113,8 +113,8 @@ struct IFeature : IObject {
   // another feature, see get_Shape, is copied instead, and stays as it is.
   //
   // New features and buffers can share one geometry, until a caller gets it from one of them: each is stored with the
-  // coordinates of that moment, and a feature keeps them when the geometry is put into the next one. Listeners may get
-  // it during IRow::Store. A loader that reuses a geometry in this way must call putref_SpatialReference again for
+  // coordinates of that moment, and a feature keeps them when the geometry is put into the next one, even if a listener
+  // gets it during IRow::Store. A loader that reuses a geometry in this way must call putref_SpatialReference again for
   // each. Otherwise the next coordinates are taken to be in the class's system, and are stored in the wrong place.
   //
   // Fails with error::GeometryTypeUnsupported if the type differs from the class's. If the field has Z values, the
@@ -147,7 +147,7 @@ struct IFeatureBuffer : IRowBuffer {
 // `changed` is 1 after the value was set. A table that writes a row can go by it, by IRowStatusImpl or by
 // IRowChanges::get_ValueChanged, and ends its write with ResetFieldChangeStates. IRow::Store resets the latter itself.
 //
-// `checksum` says which stored shape the row has read or written, because the table may have rounded its coordinates.
+// `checksum` identifies the stored shape that the row has read or written; the table may have rounded its coordinates.
 // The table sets it in the shape's slot when it reads or writes the shape. It depends on the stored bytes alone. 0 if
 // it is not known: row objects then compare the shapes themselves.
 struct RowValueSlot {

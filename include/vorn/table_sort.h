@@ -46,7 +46,7 @@ struct ITableSort : IUnknown {
   virtual HRESULT put_CaseSensitive(BSTR field, VARIANT_BOOL caseSensitive) noexcept = 0;
   virtual HRESULT putref_Comparer(ITableSortComparer* comparer) noexcept = 0;  // forces the memory sort
   // The enumerator and the cursor read from this object, so do not sort again while they are in use.
-  // After a sort in the database, each call reads the ids anew, also for the enumerators of earlier calls.
+  // After a sort in the database, each call reads the ids again, and earlier enumerators go on with the new ids.
   virtual HRESULT get_IDs(IEnumIDs** oids) noexcept = 0;
   // Returns a new read-only cursor, which skips the rows that were deleted since the sort. After a sort in the database
   // it runs the search again, so it also returns rows that were added since, and fails with error::ColumnNotFound if a

@@ -29,9 +29,9 @@ struct IWorkspace;
 // The table may be written while a cursor is open. Rows that were deleted meanwhile are skipped, and the others have
 // their current values. But the cursor may have chosen its rows before, so a changed row may no longer match the filter
 // or follow the order, and rows that match only now may be missing. Inside a transaction, it may return rows that a
-// trigger of another program has inserted since, and repeat or leave out those that it has changed. A cursor fails
-// with error::CursorInvalidated if its table is dropped or renamed or loses a field that the search uses. It may not
-// notice what other clients do before the workspace is used for something else.
+// trigger of another program has inserted since, and repeat or leave out rows that the trigger has changed. A cursor
+// fails with error::CursorInvalidated if its table is dropped or renamed or loses a field that the search uses. It
+// may not notice what other clients do before the workspace is used for something else.
 //
 // Release a cursor that is not read to its end. Until then, everything that any process writes to the workspace stays
 // in its log, the -wal file, which grows without a limit and becomes slower to read. The next write, or the start of a

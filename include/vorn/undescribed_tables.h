@@ -4,8 +4,8 @@
 // one of the first has them when the table is opened.
 //
 // Tables and views made with SQL are read as declared; columns without a type follow their first values. Clauses
-// compare what is stored, as in all SQL: Seen < '2000' finds nothing in a DATETIME column, but Seen < '2000-01-01'
-// does.
+// compare what is stored, as in all SQL. Write Seen < '2000-01-01' for a DATETIME column: Seen < '2000' finds nothing,
+// because SQLite takes '2000' for a number.
 //
 // - Columns for numbers become BigInteger or Double fields, those for dates Date, DateOnly or TimeOnly fields. String
 //   fields have no maximum length, because SQLite does not enforce the length that a column declares. A view shows the

@@ -62,7 +62,7 @@ struct IWorkspace : IUnknown {
   // error::NotSupported. In the library's own tables, SQL and other programs must write dates like
   // '2024-05-06 07:08:09', '2024-05-06' in a DateOnly and '07:08:09' in a TimeOnly field, timestamps like
   // '2024-05-06T07:08:09+02:00', and GUIDs in braces, because clauses compare the stored text. A table that was created
-  // without an ObjectID field has one more column in SQL, vorn$row, which tells its rows apart. So name the columns in
+  // without an ObjectID field has one more column in SQL, vorn$row, which identifies its rows. So name the columns in
   // an INSERT, and in place of * where rows are compared, as by DISTINCT or UNION. NATURAL JOIN compares it, too.
   virtual HRESULT ExecuteSQL(BSTR statement) noexcept = 0;
 };

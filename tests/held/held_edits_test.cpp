@@ -520,7 +520,7 @@ TEST_P(HeldEditsTest, AnEditMakesTheFeaturesOwnGeometry) {
   EXPECT_EQ(pointsOf(shapeOf(getRow(pipes, oidOf(pipe)))), (Points{{7, 0}, {107, 0}}));
 }
 
-// New rows and tables do not get their ids.
+// New rows and tables do not get the ids of those that were rolled back.
 TEST_P(HeldEditsTest, WhatWasTakenBackNeverStandsForAnother) {
   const auto transactions = query<ITransactions>(workspace);
   const auto things = features(u"Things", vornGeometryPoint), owners = table(u"Owners");

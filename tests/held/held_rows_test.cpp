@@ -199,7 +199,7 @@ TEST_P(HeldRowsTest, AStoreFailsIfWhatTheRowObjectHasStoredWasTakenBack) {
   }
 }
 
-// The stored values are compared with those of the row object, which must not find differences that there are not.
+// Store compares the stored values with those of the row object. Rounding by the table must not count as a difference.
 TEST_P(HeldRowsTest, RowsThatAnUndoHasNotTouchedCanBeStored) {
   constexpr int32_t kFirst = kFriend + 1;
   const auto bytes = create<IByteBufferStream>(CLSID_MemoryStream);

@@ -98,13 +98,13 @@ HRESULT SearchCursor::UpdateRow(IRow* row) noexcept {
   });
 }
 
-// In a table that was made with SQL, the next new row may get the rowid of the deleted one.
 HRESULT SearchCursor::DeleteRow() noexcept {
   const HRESULT result = editCurrent([&] {
     if (rowsEditThemselves()) return current_->Delete();
     table_->deleteRow(*current_, walk_.id());
     return S_OK;
   });
+  // In a table that was made with SQL, a new row may get the same rowid. A second call must not delete that row.
   if (succeeded(result)) current_ = nullptr;
   return result;
 }

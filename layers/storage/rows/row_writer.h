@@ -30,8 +30,8 @@ class RowWriter {
 
   RowWriter(Connection& connection, std::shared_ptr<const TableSchema> table, bool isScratch = false);
 
-  // Each function throws if a field cannot store its value. Those that name their rows also throw if a trigger keeps
-  // one from being written.
+  // Each function throws if a field cannot store its value. All but those that take a query also throw if a trigger
+  // keeps a row from being written.
 
   // Returns the new rowid: `id`, or one that the database assigns if there is none.
   int64_t insert(const RowValues& values, std::optional<int64_t> id, std::u16string_view globalId,

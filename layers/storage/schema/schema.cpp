@@ -542,7 +542,7 @@ void addField(Connection& connection, const TableSchema& table, FieldSchema fiel
   connection.run(fmt::format("ALTER TABLE {} ADD COLUMN {}", table.sqlName, columnSql(added)));
   {
     // To the triggers of other programs, filling the new field is no edit.
-    const Connection::Settings withoutTriggers(connection, {SQLITE_DBCONFIG_ENABLE_TRIGGER}, false);
+    const Connection::Settings withoutTriggers(connection, {SQLITE_DBCONFIG_ENABLE_TRIGGER});
     if (added.type == vornFieldTypeGlobalID)
       fillGlobalIds(connection, table, added);
     else if (!added.nullable)

@@ -182,7 +182,7 @@ void WaitingBoxes::write() {
   std::vector<FilledClass> written = std::exchange(classes_, {});
   for (const FilledClass& filled : written) classes_.push_back({filled.id, filled.index, false, {}});
   // Normally SQLite protects the tables of an R-tree from all statements but its own.
-  const Connection::Settings unprotected(connection_, {SQLITE_DBCONFIG_DEFENSIVE}, false);
+  const Connection::Settings unprotected(connection_, {SQLITE_DBCONFIG_DEFENSIVE});
   for (FilledClass& filled : written)
     if (!filled.boxes.empty()) IndexWriter(connection_, filled.index).write(std::move(filled.boxes));
 }

@@ -460,12 +460,12 @@ void Connection::rollBack(Extent extent) noexcept {
   if (isNested && state_ == State::User) state_ = State::RolledBack;
 }
 
-Connection::Settings::Settings(Connection& connection, std::initializer_list<int> settings, bool on) noexcept
+Connection::Settings::Settings(Connection& connection, std::initializer_list<int> settings) noexcept
     : connection_(connection) {
   for (const int id : settings) {
     Setting& setting = changed_.at(count_++) = {id, 0};
     sqlite3_db_config(connection_.database_, id, -1, &setting.before);
-    sqlite3_db_config(connection_.database_, id, int{on}, nullptr);
+    sqlite3_db_config(connection_.database_, id, 0, nullptr);
   }
   ignoreFailure([&] { connection_.prepareControls(); });
 }
@@ -482,8 +482,8 @@ void Connection::undo(const std::function<void()>& restore) {
   {
     // A write then changes only the rows that it names. The last setting protects the tables of an R-tree from all
     // statements but its own.
-    const Settings settings(
-        *this, {SQLITE_DBCONFIG_ENABLE_TRIGGER, SQLITE_DBCONFIG_ENABLE_FKEY, SQLITE_DBCONFIG_DEFENSIVE}, false);
+    const Settings settings(*this,
+                            {SQLITE_DBCONFIG_ENABLE_TRIGGER, SQLITE_DBCONFIG_ENABLE_FKEY, SQLITE_DBCONFIG_DEFENSIVE});
     Change change(*this, Change::Purpose::EditOperation);
     restore();
     change.commit();

@@ -264,11 +264,11 @@ class Connection {
   // Whether a Change is open that is no edit operation, or the schema is being published.
   bool isChanging() const noexcept { return isPublishing_ || openChanges_ > openOperations_; }
 
-  // While this exists, some of SQLite's settings (SQLITE_DBCONFIG_...) are on or off. Their change makes SQLite prepare
+  // While this exists, some of SQLite's settings (SQLITE_DBCONFIG_...) are off. Their change makes SQLite prepare
   // all statements again, which open readers would not survive, so park them before. It also empties the cache.
   class Settings {
    public:
-    Settings(Connection& connection, std::initializer_list<int> settings, bool on) noexcept;
+    Settings(Connection& connection, std::initializer_list<int> settings) noexcept;
     ~Settings();
     Settings(const Settings&) = delete;
     Settings& operator=(const Settings&) = delete;

@@ -62,7 +62,7 @@ void bindNext(Statement& statement, int index, const char*& from) {
 UndoRecorder::UndoRecorder(Connection& connection) noexcept : connection_(connection) {
   sqlite3_preupdate_hook(connection_.get(), onWrite, this);
   connection_.parkReaders();
-  const Connection::Settings renewing(connection_, {SQLITE_DBCONFIG_ENABLE_TRIGGER}, false);
+  const Connection::Settings renewing(connection_, {SQLITE_DBCONFIG_ENABLE_TRIGGER});
 }
 
 UndoRecorder::~UndoRecorder() { sqlite3_preupdate_hook(connection_.get(), nullptr, nullptr); }

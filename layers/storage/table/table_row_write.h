@@ -31,9 +31,9 @@ class TableRowWrite : public TableEntry<TableRowWrite, IClassRowWrite> {
 
   // The methods below throw on failure and fire no events for the row.
 
-  // Throws if the ObjectID of the row object stands for an unrelated row here, because the row belongs to another table
-  // or a rollback has removed it. It may have been read through another object of this table, such as one of another
-  // workspace object, or belong to a host's class that stores its rows here.
+  // Throws if the row object belongs to another table, or if the rows of this table were replaced. The row may have
+  // been read through another object of this table, such as one of another workspace object, or belong to a host's
+  // class that stores its rows here.
   void requireOwnRow(IRow& row);
   // Inserts a row that this table created and that has not been stored yet. For any other row, which may
   // carry only some of the fields, updates the values that were set. An edit session may record the write.

@@ -358,7 +358,8 @@ HRESULT CatalogEdits::UpdateItem(ICatalogItem* item) noexcept {
     }
     const BString name = ask(*item, &ICatalogItem::get_Name);
     change.commit();
-    // What is written inside a transaction may be rolled back, so the next update has to write it again.
+    // Setting the UUID marks all columns as unchanged. They stay changed if this update may still be rolled back, so
+    // that the next one writes them again.
     if (const auto own = query<ICatalogItemImpl>(item); own && !canRollBack(change.workspace()))
       static_cast<void>(own->put_UUID(uuid));
     catalog().tableNames.forget(uuid);

@@ -100,7 +100,7 @@ bool DeltaTable::isStillOpen() const {
   bool isSame = false;
   const auto compare = [&] {
     const bool countsWrites = rollbacks().has_value();  // this fails if the table was dropped
-    // If it does not count them, the workspace's number of rollbacks tells whether one may have dropped it.
+    // Without write counts, any rollback in the workspace may have dropped the table.
     isSame = (countsWrites || rollbacksOf(workspace_) == openedAt_) && ask(*table_, &ITable::get_Fields) == fields_;
   };
   return table_ && hasValue(keepingErrorInfo([&] { return guard(compare); })) && isSame;
