@@ -139,7 +139,8 @@ TEST_F(FeatureTest, RefusesShapesThatDoNotMatchTheClass) {
   EXPECT_EQ(high->putref_Shape(point(1, 2).get()), error::GeometryHasNoZ);
   EXPECT_EQ(high->putref_Shape(withZ(point(1, 2), std::nan("")).get()), error::GeometryHasNullZ);
   EXPECT_EQ(high->putref_Shape(withZ(point(1, 2), 3).get()), S_OK);
-  const Variant number(1), text = Variant(create<IUnknown>(CLSID_Field));
+  const Variant unfetched, number(1), text = Variant(create<IUnknown>(CLSID_Field));
+  EXPECT_EQ(high->put_Value(kShape, &unfetched), E_FAIL);
   EXPECT_EQ(high->put_Value(kShape, &number), E_FAIL);
   EXPECT_TRUE(shapeOf(high)) << "refused shapes leave the old one";
   EXPECT_EQ(high->put_Value(kShape, &text), S_OK);

@@ -52,7 +52,7 @@ HRESULT ValueAccess::put_Value(int32_t index, const VARIANT* value) noexcept {
   IField* field = record().peekField(index);
   if (!field) return refuse<IRowBuffer>(error::FieldNotFound);
   if (index == entry<FeatureShape>().fieldIndex()) {
-    if (value->vt == VT_NULL || value->vt == VT_EMPTY) return putref_Shape(nullptr);
+    if (value->vt == VT_NULL) return putref_Shape(nullptr);
     if (value->vt == VT_UNKNOWN) return putref_Shape(query<IGeometry>(value->punkVal).get());
     return refuseField<IRowBuffer>(E_FAIL, *field);
   }
