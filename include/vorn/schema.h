@@ -169,7 +169,7 @@ struct IDomainImpl : IUnknown {
 
 // A range that includes both bounds. An unset bound counts as 0. Set the field type first: without one, the
 // getters return no value. The setters return S_FALSE and change nothing if the value cannot be converted to a
-// number.
+// number. If the bounds of a DateOnly or TimeOnly field are in the wrong order, reading one of them exchanges them.
 struct IRangeDomain : IUnknown {
   static constexpr Guid iid{"FCB6BF32-475D-11D2-9932-0000F80372B4"};
   virtual HRESULT get_MinValue(VARIANT* value) noexcept = 0;

@@ -106,6 +106,28 @@ TEST(RangeDomainTest, AcceptsValuesWithinItsBounds) {
     EXPECT_EQ(membership(range(type, min, max), value), expected) << type << " " << value.vt << " " << value.dblVal;
 }
 
+// A client sets the bounds one after the other, so the first may be beyond the old value of the second.
+TEST(RangeDomainTest, TimesInTheWrongOrderAreExchangedOnceTheyAreRead) {
+  const auto hours = [](const Ref<IRangeDomain>& domain) {
+    return std::pair(24 * bound(&IRangeDomain::get_MinValue, domain), 24 * bound(&IRangeDomain::get_MaxValue, domain));
+  };
+  const Variant six(6 / 24.0), nine(9 / 24.0), noon(0.5), evening(18 / 24.0);
+  const auto domain = range(vornFieldTypeTimeOnly, evening, nine);
+  EXPECT_EQ(hours(domain), std::pair(9.0, 18.0));
+  EXPECT_EQ(domain->put_MinValue(&six), S_OK);
+  EXPECT_EQ(hours(domain), std::pair(6.0, 18.0));
+  EXPECT_EQ(domain->put_MaxValue(&noon), S_OK);
+  EXPECT_EQ(hours(domain), std::pair(6.0, 12.0));
+  EXPECT_EQ(domain->put_MinValue(&evening), S_OK);
+  EXPECT_EQ(domain->put_MaxValue(&evening), S_OK);
+  EXPECT_EQ(hours(domain), std::pair(18.0, 18.0));
+
+  const auto typed = range(vornFieldTypeDate, 1.75, 2.375);
+  EXPECT_EQ(query<IDomain>(typed)->put_FieldType(vornFieldTypeTimeOnly), S_OK);
+  EXPECT_EQ(typed->put_MinValue(&six), S_OK);
+  EXPECT_EQ(hours(typed), std::pair(6.0, 18.0));
+}
+
 TEST(RangeDomainTest, BoundsFollowTheFieldType) {
   const auto domain = range(vornFieldTypeDate, 1.75, 2.25);
   const auto common = query<IDomain>(domain);

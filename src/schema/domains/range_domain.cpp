@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <limits>
+#include <utility>
 
 #include "core/schema/stored_values.h"
 #include "framework/text/value_text.h"
@@ -30,6 +31,7 @@ HRESULT RangeDomain::put_FieldType(vornFieldType type) noexcept {
   fieldType_ = type;
   dirty_ = true;
   fitBounds();
+  exchangeBounds();
   return S_OK;
 }
 
@@ -42,11 +44,17 @@ RangeDomain::Number RangeDomain::fitted(Number value) const noexcept {
   return isDateType(fieldType_) ? dateForField(static_cast<double>(value), fieldType_) : value;
 }
 
-// Cutting the bounds to days or times can leave the minimum above the maximum. They are exchanged only when they are
-// read: clients set one after the other, and the first may be beyond the old value of the second.
-const RangeDomain::Bound& RangeDomain::inOrder(Bound RangeDomain::*bound) const noexcept {
+// Days and times in the wrong order count as exchanged. They are exchanged for good when a client reads one of them,
+// but not when it is set: clients set one after the other, and the first may be beyond the old value of the second.
+bool RangeDomain::areExchanged() const noexcept {
   const bool cut = fieldType_ == vornFieldTypeDateOnly || fieldType_ == vornFieldTypeTimeOnly;
-  if (!cut || !min_ || !max_ || *min_ <= *max_) return this->*bound;
+  return cut && min_ && max_ && *min_ > *max_;
+}
+void RangeDomain::exchangeBounds() noexcept {
+  if (areExchanged()) std::swap(min_, max_);
+}
+const RangeDomain::Bound& RangeDomain::inOrder(Bound RangeDomain::*bound) const noexcept {
+  if (!areExchanged()) return this->*bound;
   return bound == &RangeDomain::min_ ? max_ : min_;
 }
 
@@ -83,10 +91,11 @@ HRESULT RangeDomain::ClearValues() noexcept {
   return set(max_, Bound());
 }
 
-HRESULT RangeDomain::get(Bound RangeDomain::*bound, VARIANT* value) const noexcept {
+HRESULT RangeDomain::get(const Bound& bound, VARIANT* value) noexcept {
   if (!value) return E_POINTER;
   if (!hasOrderedValues(fieldType_)) return S_OK;
-  const Variant held = valueOf(inOrder(bound));
+  exchangeBounds();
+  const Variant held = valueOf(bound);
   if (!isDateType(fieldType_)) return answer(value, held);
   VariantInit(value);
   return succeeded(convertValue(value, &held, VT_DATE)) ? S_OK : S_FALSE;

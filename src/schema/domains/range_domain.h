@@ -21,9 +21,9 @@ class RangeDomain final : public Domain<RangeDomain, IRangeDomain> {
   HRESULT MemberOf(const VARIANT* value, VARIANT_BOOL* member) noexcept override;
   HRESULT ClearValues() noexcept override;
 
-  HRESULT get_MinValue(VARIANT* value) noexcept override { return get(&RangeDomain::min_, value); }
+  HRESULT get_MinValue(VARIANT* value) noexcept override { return get(min_, value); }
   HRESULT put_MinValue(const VARIANT* value) noexcept override { return put(min_, value); }
-  HRESULT get_MaxValue(VARIANT* value) noexcept override { return get(&RangeDomain::max_, value); }
+  HRESULT get_MaxValue(VARIANT* value) noexcept override { return get(max_, value); }
   HRESULT put_MaxValue(const VARIANT* value) noexcept override { return put(max_, value); }
 
  private:
@@ -33,8 +33,10 @@ class RangeDomain final : public Domain<RangeDomain, IRangeDomain> {
   static bool numberOf(const VARIANT& value, Number& number) noexcept;
   static Variant valueOf(const Bound& bound) noexcept;
 
+  bool areExchanged() const noexcept;
+  void exchangeBounds() noexcept;
   const Bound& inOrder(Bound RangeDomain::*bound) const noexcept;
-  HRESULT get(Bound RangeDomain::*bound, VARIANT* value) const noexcept;
+  HRESULT get(const Bound& bound, VARIANT* value) noexcept;
   HRESULT put(Bound& bound, const VARIANT* value) noexcept;
   void fitBounds() noexcept;
   Number fitted(Number value) const noexcept;
