@@ -257,7 +257,7 @@ struct ICatalogEdit : IUnknown {
   // copy lacks the others. A zero container means the root folder. The given item gets the UUID, the ObjectID, the path
   // and the physical name of the copy. Fails with error::ItemPathExists if the container has an item of that type whose
   // physical name is this name, with error::ItemNotFound if it cannot hold items of the type, and with
-  // error::InvalidName if the name is empty or contains a slash or a backslash, which separate the names in a path.
+  // error::InvalidName if the name is empty or contains a backslash, which separates the names in a path.
   virtual HRESULT AddItem(ICatalogItem* item, const Guid& container, ICatalogItem** added) noexcept = 0;
   // Also deletes everything that the item contains, and all relationships of the deleted items. S_OK if there is no
   // such item. To add a deleted item again, get its documentation and its item information before you delete it.

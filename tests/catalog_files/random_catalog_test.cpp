@@ -113,10 +113,10 @@ class RandomCatalogTest : public testing::TestWithParam<std::tuple<bool, unsigne
   void addItem() {
     Entry entry{.type = pick(2) ? kFolderItemType : kSketch, .container = anyContainer()};
     if (entry.container != Guid{} && entries_.at(entry.container).type == kFeatureDatasetItemType) entry.type = kSketch;
-    entry.name = newName(pick(2) ? u"Müller's " : u"100% ");
+    entry.name = newName(pick(2) ? u"Müller's " : u"50% of 2024/");
     const auto item = create<ICatalogItem>(CLSID_CatalogItem);
     check(item->put_Type(entry.type));
-    check(item->put_Name(BString(entry.name + (pick(2) ? u"/a" : u"\\a"))));
+    check(item->put_Name(BString(entry.name + u"\\a")));
     Ref<ICatalogItem> added;
     EXPECT_EQ(edit_->AddItem(item.get(), entry.container, added.out()), error::InvalidName);
     check(item->put_Name(BString(entry.name)));

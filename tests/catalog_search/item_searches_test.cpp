@@ -36,6 +36,7 @@ TEST_F(CatalogSearch, FindsItemsByNameAndPath) {
   addItem(kFeatureClassItemType, u"Größen", town);
   addItem(kFeatureClassItemType, u"Sınır", town);
   addItem(kCodedValueDomainItemType, u"A/B \"codes\"", kNoContainer);
+  addItem(kTableItemType, u"Benches", addItem(kFolderItemType, u"Plans 2024/25", town));
   const std::string notFound = codeOf(error::ItemNotFound);
 
   const struct {
@@ -63,6 +64,7 @@ TEST_F(CatalogSearch, FindsItemsByNameAndPath) {
       {kFeatureClassItemType, u"\\Town\\GRÖSSEN", "Größen"},
       {kFeatureDatasetItemType, u"/Town/Parks/", "Parks"},
       {kDatasetItemType, u"\\Town\\Parks", "Parks"},
+      {kTableItemType, u"\\town\\plans 2024/25\\benches", "Benches"},
       {kFeatureClassItemType, u"\\Town\\O'Hara's oaks", notFound},
       {kFeatureClassItemType, u"\\Village\\Trees", codeOf(error::InvalidCatalogPath)},
       {kFeatureClassItemType, u"\\Town\\x' OR 1) --", notFound},

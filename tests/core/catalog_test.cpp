@@ -65,6 +65,7 @@ TEST(CatalogTest, APathEndsAtTheRootFolder) {
                 {u"\\Roads", u"Roads", u"\\"},
                 {u"\\Roads\\", u"Roads", u"\\"},
                 {u"/Roads/Streets", u"Streets", u"/Roads"},
+                {u"\\Plans 2024/25\\Roads 1/2", u"Roads 1/2", u"\\Plans 2024/25"},
                 {u"Roads", u"Roads", u""},
                 {u"\\", u"", u""},
                 {u"\\\\", u"", u""},

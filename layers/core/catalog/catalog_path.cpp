@@ -5,7 +5,7 @@
 namespace vorn {
 namespace {
 
-constexpr std::u16string_view kPathSeparators = u"\\/";
+constexpr char16_t separatorOf(std::u16string_view path) { return path.starts_with(u'/') ? u'/' : u'\\'; }
 
 constexpr bool isAsciiLetter(char16_t c) { return (c >= u'A' && c <= u'Z') || (c >= u'a' && c <= u'z'); }
 
@@ -19,10 +19,11 @@ std::u16string_view withoutKey(std::u16string_view component) {
 }  // namespace
 
 GPCatalogPath::GPCatalogPath(std::u16string_view path) noexcept {
-  path = path.substr(0, path.find_last_not_of(kPathSeparators) + 1);
-  const size_t separator = path.find_last_of(kPathSeparators);
-  file_ = path.substr(separator + 1);  // npos + 1 is 0
-  parent_ = path.substr(0, separator + 1);
+  const char16_t separator = separatorOf(path);
+  path = path.substr(0, path.find_last_not_of(separator) + 1);
+  const size_t last = path.rfind(separator);
+  file_ = path.substr(last + 1);  // npos + 1 is 0
+  parent_ = path.substr(0, last + 1);
   if (parent_.size() > 1) parent_.remove_suffix(1);
 }
 
@@ -36,7 +37,7 @@ std::u16string GdbCatalogUtil::MakeStandardPath(std::u16string_view path) {
   if (path.find(u'=') == path.npos) return std::u16string(path);
   std::u16string standard;
   for (size_t start = 0; start < path.size();) {
-    const size_t end = std::min(path.find_first_of(kPathSeparators, start), path.size());
+    const size_t end = std::min(path.find(separatorOf(path), start), path.size());
     if (end > start) standard.append(u"\\").append(withoutKey(path.substr(start, end - start)));
     start = end + 1;
   }

@@ -6,8 +6,8 @@
 
 namespace vorn {
 
-// Splits a path at its last separator, which is a backslash or a slash. A separator at the end is ignored. The views
-// refer to the string that was passed.
+// Splits a path at its last separator. That is the backslash, because names may contain slashes, or the slash if the
+// path begins with one. A separator at the end is ignored. The views refer to the string that was passed.
 class GPCatalogPath {
  public:
   explicit GPCatalogPath(std::u16string_view path) noexcept;

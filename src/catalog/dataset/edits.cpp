@@ -53,8 +53,8 @@ std::u16string pathIn(const BString& container, const BString& name) {
 void requirePathName(ICatalogItem& item) {
   const BString name = ask(item, &ICatalogItem::get_Name);
   if (isReplicatedDataset(ask(item, &ICatalogItem::get_Type))) return;
-  if (name.empty() || name.view().find_first_of(u"\\/") != std::u16string_view::npos)
-    throw Failure(error::InvalidName, u"An item in a container needs a name without slashes: " + name.str());
+  if (name.empty() || name.view().find(u'\\') != std::u16string_view::npos)
+    throw Failure(error::InvalidName, u"An item in a container needs a name without a backslash: " + name.str());
 }
 
 uint32_t changedColumnsOf(ICatalogItem& item) {
