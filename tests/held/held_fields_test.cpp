@@ -113,6 +113,20 @@ TEST_P(HeldFieldsTest, ARowFindsItsSubtypeAndItsEqual) {
   EXPECT_TRUE(equal);
 }
 
+TEST_P(HeldFieldsTest, ARowIsNotStoredIfAllOfItsFieldsAreGone) {
+  const auto trees = newTable(
+      workspace, u"Trees", newFields({newField(u"ID", vornFieldTypeOID), newField(u"Height", vornFieldTypeInteger)}));
+  insert(trees, {{}, 1});
+  const auto tree = getRow(trees, 1);
+  check(trees->AddField(newField(u"Species", vornFieldTypeString).get()));
+  drop(trees, u"Height");
+  const auto session = query<IWorkspaceEdit>(workspace);
+  check(session->StartEditing());
+  set(tree, u"Height", 2);
+  EXPECT_EQ(tree->Store(), error::FieldNotFound);
+  check(session->StopEditing(VARIANT_TRUE));
+}
+
 TEST_P(HeldFieldsTest, ARelationshipRowGuardsItsKeys) {
   const auto people = table(u"People"), lots = table(u"Lots");
   const auto owns = newRelation(people, lots,

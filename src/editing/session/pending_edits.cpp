@@ -151,14 +151,14 @@ Ref<IRow> PendingEdits::findStored(int64_t id) const {
   return row;
 }
 
-const FieldMap& PendingEdits::mapInserted(IRowBuffer& row) {
+const FieldMap& PendingEdits::mapFields(IRowBuffer& row) {
   Ref<IFields> given = ask(row, &IRowBuffer::get_Fields);
-  if (given != insertedFields_) {
-    insertedFields_ = nullptr;  // stays null if matching throws
-    insertedMap_ = mapRowToTable(*given, *table_.fields);
-    insertedFields_ = std::move(given);
+  if (given != mappedFields_) {
+    mappedFields_ = nullptr;  // stays null if matching throws
+    fieldMap_ = mapRowToTable(*given, *table_.fields);
+    mappedFields_ = std::move(given);
   }
-  return insertedMap_;
+  return fieldMap_;
 }
 
 SharedIds PendingEdits::recorded() {
@@ -395,8 +395,8 @@ void PendingEdits::remember(IRow& row) {
 }
 
 // Returns the values that the client's row would change in these.
-FieldValues PendingEdits::newValuesOf(IRowBuffer& row, IRowBuffer* fallback,
-                                      std::span<const RowValueSlot> values) const {
+FieldValues PendingEdits::newValuesOf(IRowBuffer& row, IRowBuffer* fallback, std::span<const RowValueSlot> values) {
+  static_cast<void>(mapFields(row));  // throws if all values would be lost
   const ClientRow given(row, table_);
   std::optional<ClientRow> others;
   if (fallback) others.emplace(*fallback, table_);

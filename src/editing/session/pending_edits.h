@@ -51,8 +51,8 @@ class PendingEdits {
   // The same for a row that `stored`, an insert cursor over the stored rows, inserts. If that is null, the row gets new
   // ids. Returns the row's ObjectID. `delta` is an insert cursor for the record, or null.
   int64_t storeRow(IRowBuffer& row, Variant& oid, ICursor* stored, bool keepsGlobalId, ICursor* delta);
-  // Matches the fields of a row that is inserted to those of the table.
-  const FieldMap& mapInserted(IRowBuffer& row);
+  // Matches the fields of a client's row to those of the table, as mapRowToTable does.
+  const FieldMap& mapFields(IRowBuffer& row);
   // Returns the rows that have a record now. The delta table must be open. Reads the records only after a rollback,
   // unless another session may change them or the table does not count its rollbacks.
   SharedIds recorded();
@@ -143,7 +143,7 @@ class PendingEdits {
   DeltaImages imagesBefore(int64_t id, IRow* record, const FieldValues& changes);
   // Notes in a client's row which shape it has stored. `values` are those of its record.
   void putChecksum(IRowBuffer& row, const ChangedFields& changes, std::span<const RowValueSlot> values);
-  FieldValues newValuesOf(IRowBuffer& row, IRowBuffer* fallback, std::span<const RowValueSlot> values) const;
+  FieldValues newValuesOf(IRowBuffer& row, IRowBuffer* fallback, std::span<const RowValueSlot> values);
   bool restore(IRow& row, const DeltaImage& image);
   DeltaImages exchange(const DeltaImages& images, vornEditStep step, UndoneRows& report);
   void finish(bool save);
@@ -171,8 +171,8 @@ class PendingEdits {
   uint64_t inserts_ = 0, edits_ = 0;
   bool areRecordsShared_ = false;  // whether a client may change records without this object
 
-  Ref<IFields> insertedFields_;  // of the latest inserted row
-  FieldMap insertedMap_;         // from these to the table's
+  Ref<IFields> mappedFields_;  // of the latest row that a client has inserted or changed
+  FieldMap fieldMap_;          // from these to the table's
 };
 
 // Returns a set for IQueryFilterFIDSet.

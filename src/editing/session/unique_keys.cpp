@@ -128,7 +128,7 @@ StoredValues findKeysToEmpty(PendingEdits& edits, IRowBuffer& row) {
   StoredValues outdated;
   const std::vector<UniqueKey> keys = uniqueKeysOf(edits.table());
   if (keys.empty()) return outdated;
-  const FieldMap& map = edits.mapInserted(row);
+  const FieldMap& map = edits.mapFields(row);
   for (const UniqueKey& key : keys) {
     FieldValues wanted;
     for (const int32_t field : key) {
