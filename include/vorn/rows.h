@@ -51,14 +51,14 @@ struct IRowBuffer : IUnknown {
   //   numbers   -1234.5 or 1e-3; INF and -INF are infinite. A string without a point may have the user's decimal
   //             separator instead: "1,5" is 1.5 on a German system, and refused on an English one.
   //   dates     2024-05-31, 13:05, 13:05:07.25, or a day and a time with a blank or a T between them. A Z at the end
-  //             is ignored, because dates have no time zone.
+  //             is ignored, because dates have no time zone. A day may also have the user's short form, with all digits
+  //             of the year: "05/06/2024" is 6 May on an American system, 5 June on a British one.
   //   GUIDs     with or without braces; the field holds them with braces
   // Timestamps, like all objects, do not convert from or to strings: set an ITimestampOffset, which reads and writes
-  // them.
-  // Group separators and other forms of dates, such as "05/06/2024", are refused. When a number or a date becomes a
-  // string, it gets the same form, and every such string can be read back. The library converts the values of
-  // documents, domains and other settings in the same way. Like VARIANT_TRUE, the true of a default value in JSON is
-  // -1 in a number field.
+  // them. Group separators are refused. When a number or a date becomes a string, it gets the form that is the same
+  // everywhere, and every such string can be read back. The library converts the values of documents, domains, rows of
+  // other tables and other settings in the same way, but without the user's short form of a day. Like VARIANT_TRUE, the
+  // true of a default value in JSON is -1 in a number field.
   virtual HRESULT put_Value(int32_t index, const VARIANT* value) noexcept = 0;
   virtual HRESULT get_Fields(IFields** fields) noexcept = 0;
 };

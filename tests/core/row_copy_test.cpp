@@ -66,11 +66,12 @@ TEST_F(RowCopyTest, UnfetchedFieldsDoNotEraseStoredValues) {
 }
 
 TEST_F(RowCopyTest, ValuesThatTheTargetCannotHoldAreRejected) {
-  const auto source = newBuffer(table, {{}, Variant::null(), u"Quay"});
+  const auto source = newBuffer(table, {{}, Variant::null(), u"5/6/2024"});
   const struct {
     std::vector<int32_t> map;
     HRESULT result;
   } cases[] = {{{-1, -1, kLength}, error::ValueTypeMismatch},
+               {{-1, -1, kBuilt}, error::ValueTypeMismatch},  // the day depends on the country
                {{-1, -1, kOid}, error::ValueTypeMismatch},
                {{-1, -1, kGlobalId}, error::FieldError},
                {{-1, -1, kFieldCount}, E_INVALIDARG}};

@@ -6,6 +6,7 @@
 #include <vorn/streams.h>
 
 #include "framework/cloning/cloning.h"
+#include "platform/system/locale.h"
 #include "rows/streets.h"
 #include "schema/samples.h"
 #include "support/persisted.h"
@@ -76,6 +77,31 @@ TEST_F(RowTest, ConvertsValuesToTheFieldType) {
       EXPECT_TRUE(equalValues(valueOf(row, each.field), each.held)) << each.field;
     }
   }
+}
+
+TEST_F(RowTest, TakesADayInTheShortFormOfTheUsersLanguage) {
+  const struct {
+    const char* language;
+    const char16_t* typed;
+    double day;  // 0 if it is refused
+  } cases[] = {
+      {"de_DE", u" 31.05.2024 ", 45443}, {"de_DE", u"2024-05-31", 45443}, {"de_DE", u"30.02.2024", 0},
+      {"de_DE", u"5/31/2024", 0},        {"de_DE", u"31.05.24", 0},       {"de_DE", u"31.05.2024 soon", 0},
+      {"en_US", u"5/31/2024", 45443},    {"en_US", u"05/06/2024", 45418}, {"en_GB", u"05/06/2024", 45448},
+      {"cs_CZ", u"31.5.2024", 45443},
+  };
+  const auto row = newRow();
+  const Variant earlier = Variant::ofDate(1);
+  for (const auto& [language, typed, day] : cases) {
+    setUserLocale(language);
+    put(row, kBuilt, earlier);
+    const Variant text(typed);
+    EXPECT_EQ(row->put_Value(kBuilt, &text), day ? S_OK : error::ValueTypeMismatch) << language << toUtf8(typed);
+    EXPECT_EQ(valueOf(row, kBuilt).date, day ? day : 1) << language << toUtf8(typed);
+  }
+  const Variant day(u"31.5.2024");
+  EXPECT_EQ(row->put_Value(kOpens, &day), error::ValueTypeMismatch) << "it is no time";
+  setUserLocale("");
 }
 
 TEST_F(RowTest, IdsAreWrittenOnlyByTheirOwnSetters) {

@@ -189,6 +189,9 @@ void PlannedRow::write(const FieldPlan::Step& step, Variant&& value) {
     value = Variant::null();
   }
   if (value.vt == VT_UNKNOWN) value = ownCopy(value);
+  // put_Value would also read a day in the user's language, in which it was not written.
+  if (value.vt == VT_BSTR && isDateType(step.type))
+    value = convertedToField(value, step.type, ask(*step.field, &IField::get_Name).view());
   check(put(step, value));
 }
 

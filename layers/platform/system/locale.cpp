@@ -60,7 +60,7 @@ struct Locale::Tools {
 
   icu::Locale locale;
   std::unique_ptr<icu::Calendar> calendar;
-  std::unique_ptr<icu::SimpleDateFormat> dates, times;
+  std::unique_ptr<icu::SimpleDateFormat> dates, times, typedDates;
   std::unique_ptr<icu::Collator> collators[2];  // indexed by ignoreCase
 
   const icu::Collator& collator(bool ignoreCase) {
@@ -97,6 +97,12 @@ struct Locale::Tools {
       return format;
     };
     times = prepare(u"jms");
+    typedDates = prepare(u"yMd");
+    icu::UnicodeString pattern;
+    typedDates->applyPattern(typedDates->toPattern(pattern).findAndReplace(u"y", u"yyyy"));  // does not guess a century
+    typedDates->setCalendarLenient(false);
+    typedDates->setBooleanAttribute(UDAT_PARSE_PARTIAL_LITERAL_MATCH, false, status);
+    require(status);
     dates = prepare(u"yMd");
   }
 
@@ -157,6 +163,16 @@ std::u16string Locale::formatTime(double date) const {
   Tools& tools = this->tools();
   tools.prepareDates();
   return tools.format(*tools.times, date);
+}
+
+std::optional<double> Locale::readDate(std::u16string_view text) const {
+  Tools& tools = this->tools();
+  tools.prepareDates();
+  icu::ParsePosition end;
+  const UDate time = tools.typedDates->parse({false, text.data(), int32_t(text.size())}, end);
+  if (end.getIndex() == 0 || text.find_first_not_of(u' ', end.getIndex()) != text.npos) return {};
+  const double date = fromUnixTime(int64_t(time));
+  return isDate(date) ? std::optional(date) : std::nullopt;
 }
 
 int Locale::compare(std::u16string_view a, std::u16string_view b, bool ignoreCase) const {

@@ -1,7 +1,8 @@
-// Locale-dependent formatting and collation, for texts that people read. Programs and files use other forms: see
-// number_text.h and date.h.
+// Locale-dependent formatting and collation, for texts that people read or type. Programs and files use other forms:
+// see number_text.h and date.h.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -33,6 +34,10 @@ class Locale {
   // Format the day (short form) and the time (with seconds). Both throw if the date is out of range.
   std::u16string formatDate(double date) const;
   std::u16string formatTime(double date) const;
+
+  // Reads a day in the form of formatDate, or with zeros before the numbers. The year needs all of its digits. Returns
+  // nothing for any other text.
+  std::optional<double> readDate(std::u16string_view text) const;
 
   // Compares in this locale's collation order. Returns a negative number, zero or a positive number.
   int compare(std::u16string_view a, std::u16string_view b, bool ignoreCase = false) const;

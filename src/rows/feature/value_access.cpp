@@ -1,5 +1,6 @@
 #include "rows/feature/value_access.h"
 
+#include <optional>
 #include <utility>
 
 #include "core/errors.h"
@@ -7,6 +8,7 @@
 #include "core/schema/stored_values.h"
 #include "core/schema/values.h"
 #include "framework/cloning/cloning.h"
+#include "platform/system/locale.h"
 #include "platform/values/variant.h"
 #include "rows/feature/feature.h"
 
@@ -19,6 +21,16 @@ HRESULT refuseField(HRESULT result, IField& field) noexcept {
   BString name;
   static_cast<void>(field.get_Name(name.out()));
   return refuse<I>(result, MerivalUtil::GetUnQualifiedNameForServer(name.view()));
+}
+
+// Returns a day that a user has typed in the short form of the user's language. WriteValue does not read it, because
+// the same text in a document or another table may have been another day.
+std::optional<double> typedDay(IField& field, const VARIANT& value) {
+  if (value.vt != VT_BSTR) return {};
+  const vornFieldType type = ask(field, &IField::get_Type);
+  if (type != vornFieldTypeDate && type != vornFieldTypeDateOnly) return {};
+  if (Variant date; hasValue(convertValue(&date, &value, VT_DATE))) return {};
+  return Locale::of(LOCALE_USER_DEFAULT).readDate(view(value.bstrVal));
 }
 
 }  // namespace
@@ -58,7 +70,12 @@ HRESULT ValueAccess::put_Value(int32_t index, const VARIANT* value) noexcept {
   }
   VARIANT_BOOL editable = VARIANT_FALSE;
   RETURN_IF_FAILED(field->get_Editable(&editable));
-  return editable ? WriteValue(index, value) : refuseField<IRowBuffer>(error::FieldNotEditable, *field);
+  if (!editable) return refuseField<IRowBuffer>(error::FieldNotEditable, *field);
+  return guard([&] {
+    const std::optional<double> day = typedDay(*field, *value);
+    const Variant date = Variant::ofDate(day.value_or(0));
+    return WriteValue(index, day ? &date : value);
+  });
 }
 
 // Returns S_FALSE for the ObjectID and the GlobalID, which only PutOID and PutGuidValue may write.
