@@ -293,5 +293,27 @@ TEST_F(ServerCacheTest, RefreshesTheStaleOnesAmongAClientsCopies) {
   EXPECT_EQ(column(datasets, u"Name"), "Roads");
 }
 
+TEST_F(ServerCacheTest, ACopyOfAClassIsStaleOnlyAfterWritesToThatClass) {
+  const auto trees = newTable(workspace, u"TREES", newFields({newField(u"ID", vornFieldTypeOID)}));
+  const auto roads = newTable(workspace, u"Roads", newFields({newField(u"ID", vornFieldTypeOID)}));
+  const auto copy = make<TreesCopy, TreesCopy>();
+  const auto array = create<IArray>(CLSID_Array);
+  ASSERT_EQ(array->Add(copy->controlling()), S_OK);
+  const auto refreshesAfter = [&](const auto& write) {
+    write();
+    const int before = copy->refreshes;
+    EXPECT_EQ(caches->RefreshStaleCaches(array.get()), S_OK);
+    return copy->refreshes - before;
+  };
+  const auto transactions = query<ITransactions>(workspace);
+  EXPECT_EQ(refreshesAfter([] {}), 1);
+  EXPECT_EQ(transactions->StartTransaction(), S_OK);
+  EXPECT_EQ(refreshesAfter([&] { insert(roads, {}); }), 0);
+  EXPECT_EQ(refreshesAfter([&] { insert(trees, {}); }), 1);
+  EXPECT_EQ(refreshesAfter([&] { EXPECT_EQ(getRow(trees, 1)->Delete(), S_OK); }), 1);
+  EXPECT_EQ(refreshesAfter([&] { workspace->ExecuteSQL(BString(u"INSERT INTO Trees DEFAULT VALUES")); }), 1);
+  EXPECT_EQ(refreshesAfter([&] { transactions->AbortTransaction(); }), 1);
+}
+
 }  // namespace
 }  // namespace vorn::stored

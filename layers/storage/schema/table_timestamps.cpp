@@ -32,9 +32,13 @@ TableTimestamps::State TableTimestamps::readState(const Entry& entry) {
   Statement tracked = connection_.prepare("SELECT Token FROM vorn_Changes WHERE TableName = ?", entry.trackedName_);
   if (tracked.step()) {
     state.token = tracked.integer(0);
-  } else {  // the table has no triggers, so any write to the file may have changed it
-    state.token = connection_.history().dataVersion();
-    state.ownWrites = sqlite3_total_changes64(connection_.get());
+  } else {  // the table has no triggers, so any write of another connection may have changed it
+    History& history = connection_.history();
+    state.token = history.dataVersion();
+    // This connection counts its writes to each class, but not those to a single view or system table.
+    Statement ofClass = connection_.prepare("SELECT Name FROM vorn_ObjectClasses WHERE Name = ?", entry.trackedName_);
+    state.ownWrites = ofClass.step() ? static_cast<int64_t>(history.rowWrites(ofClass.text(0)) + history.clientWrites())
+                                     : sqlite3_total_changes64(connection_.get());
   }
   if (!entry.isEngineTable_)
     state.schemaVersion = connection_.history().schemaMark().version;  // it can be dropped or altered
