@@ -95,6 +95,7 @@ static void plant(const Ref<IFeatureClass>& trees, int count) {
   // putref_Shape projects the point in place. Reusing it is safe here only because these coordinates are already
   // in the class's coordinate system.
   const auto place = make<IPoint>(CLSID_Point);
+  const std::chrono::sys_days firstPlanted(std::chrono::year(1954) / 10 / 3);
   for (int i = 1; i <= count; ++i) {
     const double x = between(0, 4000), y = between(0, 4000);
     check(place->PutCoords(500000 + x, 5500000 + y));
@@ -102,7 +103,7 @@ static void plant(const Ref<IFeatureClass>& trees, int count) {
     put(kind, int32_t{x > 1000 && x < 2000 && y > 1000 && y < 2000 ? ParkTree : StreetTree});
     put(species, kSpecies[random() % std::size(kSpecies)].code);
     put(height, std::round(between(2, 38) * 10) / 10);
-    put(planted, Variant::ofDate(std::floor(between(20000, 45000))));
+    put(planted, host::dateOf(firstPlanted + std::chrono::days(static_cast<int>(between(0, 25000)))));
     Variant oid;
     check(cursor->InsertFeature(tree.get(), oid.out()));
     console::showProgress(i, count);

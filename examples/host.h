@@ -2,6 +2,7 @@
 #pragma once
 
 #include <chrono>
+#include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
@@ -90,6 +91,25 @@ vorn::Variant valueOf(const vorn::Ref<R>& row, const char16_t* field) {
   return value;
 }
 
+inline constexpr std::chrono::sys_days kDayZero(std::chrono::year(1899) / 12 / 30);  // of the dates in VARIANTs
+
+// Converts a time, such as std::chrono::system_clock::now(), to the date of a VARIANT, in UTC. On earlier days than day
+// zero, the number of days is negative, but the time of day still counts forwards from midnight.
+template <class Duration>
+vorn::Variant dateOf(std::chrono::sys_time<Duration> time) {
+  const auto day = std::chrono::floor<std::chrono::days>(time);
+  const double days = (day - kDayZero).count();
+  const double timeOfDay = std::chrono::duration<double, std::chrono::days::period>(time - day).count();
+  return vorn::Variant::ofDate(days < 0 ? days - timeOfDay : days + timeOfDay);
+}
+
+// Converts the date of a VARIANT, in UTC, to a time.
+inline std::chrono::sys_time<std::chrono::milliseconds> timeOf(const vorn::VARIANT& date) {
+  const std::chrono::days days(static_cast<int>(date.date));
+  const double timeOfDay = std::abs(date.date - days.count());
+  return kDayZero + days + std::chrono::milliseconds(std::llround(timeOfDay * 24 * 60 * 60 * 1000));
+}
+
 // Formats a value for display. A date is shown without its time.
 inline std::string textOf(const vorn::VARIANT& value) {
   if (value.vt == vorn::VT_NULL) return "-";
@@ -102,7 +122,7 @@ inline std::string textOf(const vorn::VARIANT& value) {
   }
   if (value.vt == vorn::VT_DATE) {
     using namespace std::chrono;
-    const year_month_day day(sys_days(1899y / December / 30) + days(static_cast<int>(value.date)));
+    const year_month_day day(floor<days>(timeOf(value)));
     char text[16];
     std::snprintf(text, sizeof text, "%04d-%02u-%02u", int(day.year()), unsigned(day.month()), unsigned(day.day()));
     return text;

@@ -76,7 +76,7 @@ struct VARIANT {
     uint64_t ullVal;
     float fltVal;
     double dblVal;
-    double date;  // days since 30 December 1899
+    double date;  // days since 30 December 1899; the fraction is always the time of day: -1.25 is the 29th, 6:00
     VARIANT_BOOL boolVal;
     HRESULT scode;
     BSTR bstrVal;

@@ -8,6 +8,7 @@
 
 #include <vorn/ref.h>
 
+#include "../../examples/host.h"
 #include "platform/members.h"
 #include "platform/system/locale.h"
 #include "support/failing_memory.h"
@@ -122,6 +123,27 @@ TEST_F(VariantTest, ConvertsBetweenTypes) {
     } else {
       EXPECT_EQ(VarCmp(&target, &expected, locale, 0), 1) << testing::PrintToString(describe(target));
     }
+  }
+}
+
+TEST_F(VariantTest, TheHelpersOfTheExamplesConvertDates) {
+  using namespace std::chrono;
+  const struct {
+    sys_time<milliseconds> time;
+    const char16_t* text;
+  } cases[] = {
+      {sys_days(2024y / 5 / 31) + 13h + 5min + 7s, u"2024-05-31 13:05:07"},
+      {sys_days(1899y / 12 / 30) + 6h, u"06:00:00"},
+      {sys_days(1899y / 12 / 29) + 6h, u"1899-12-29 06:00:00"},
+      {sys_days(1863y / 5 / 1), u"1863-05-01"},
+      {sys_days(1863y / 5 / 1) + 23h + 59min + 59s, u"1863-05-01 23:59:59"},
+  };
+  for (const auto& [time, text] : cases) {
+    EXPECT_EQ(describe(host::dateOf(time)), text);
+    const Variant source(text);
+    Variant date;
+    ASSERT_EQ(VariantChangeTypeEx(&date, &source, LOCALE_ENGLISH_US, 0, VT_DATE), S_OK);
+    EXPECT_TRUE(host::timeOf(date) == time) << testing::PrintToString(std::u16string(text));
   }
 }
 
