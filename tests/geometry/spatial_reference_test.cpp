@@ -1,6 +1,9 @@
 // Creating coordinate systems from codes and WKT, their tolerances, and comparing them.
+#include <gmock/gmock.h>
+
 #include <vorn/errors.h>
 
+#include "framework/text/utf8.h"
 #include "shapes.h"
 #include "support/persisted.h"
 
@@ -46,8 +49,10 @@ TEST(SpatialReferenceTest, TheFactoryCreatesSystemsFromCodes) {
 TEST(SpatialReferenceTest, UnknownSystemsAreRejected) {
   const auto factory = create<ISpatialReferenceMaker>(CLSID_SpatialReferenceFactory);
   Ref<ISpatialReference> none;
-  for (const int32_t code : {0, -1, 999999, 5703})  // the last is a vertical system
+  for (const int32_t code : {0, -1, 999999, 5703}) {  // the last is a vertical system
     EXPECT_EQ(factory->CreateFromCode(code, none.out()), error::InvalidSpatialReference) << code;
+    EXPECT_THAT(toUtf8(takeErrorText()), testing::EndsWith(std::to_string(code) + "]"));
+  }
   static_cast<void>(reference(kWgs84));
   for (const char16_t* text : {u"nonsense", u"4326", u"EPSG:", u"EPSG:12x", u"+proj=utm +zone=32", u"GEOGCS[\"x\""})
     EXPECT_EQ(factory->CreateFromText(BString(text), none.out()), error::InvalidSpatialReference);

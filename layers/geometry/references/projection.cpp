@@ -155,7 +155,7 @@ System fromAuthority(const std::string& authority, const std::string& code) {
   const std::string definition = authority + ":" + code;
   const Object crs = isCode(code) ? horizontal(Projector::ofThread().create(definition)) : nullptr;
   auto system = describe(crs.get());
-  if (!system) throw Failure(error::InvalidSpatialReference);
+  if (!system) throw Failure(error::InvalidSpatialReference, toUtf16(definition));
   system->definition = definition;
   system->authority = authority;
   system->code = std::stoi(code);
@@ -208,7 +208,7 @@ System systemOfCode(int32_t code) {
     for (char** other = others.get(); other && *other; ++other)
       if (const std::string definition = *other + (":" + key); projector.create(definition))
         return systemOfText(definition);
-    throw Failure(error::InvalidSpatialReference);
+    throw Failure(error::InvalidSpatialReference, u"code " + toUtf16(key));
   });
 }
 
