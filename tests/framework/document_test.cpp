@@ -58,6 +58,7 @@ TEST(DocumentTest, BadXmlFailsWithPositionAndReason) {
       {document("Index", "\n<IsUnique>maybe</IsUnique>"), DISP_E_TYPEMISMATCH, "line 2, position 10:", "IsUnique"},
       {document("Field", "\n<Length>9999999999</Length>"), DISP_E_OVERFLOW, "line 2, position 8:", "Length"},
       {document("Nothing", "<A/>"), REGDB_E_CLASSNOTREG, "line 1,", "\"Nothing\""},
+      {"<a/>", REGDB_E_CLASSNOTREG, "line 1,", "\"a\" is empty"},
   };
   for (const auto& [xml, result, place, reason] : cases) {
     Ref<IUnknown> object;

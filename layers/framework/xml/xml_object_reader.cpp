@@ -203,7 +203,11 @@ HRESULT loadXml(std::string_view xml, IPropertySet* properties, Ref<IUnknown>& o
     XmlElements elements;
     XmlParser parser(elements);
     parser.parse(xml);
-    return deserializeObject(elements, XmlContext(properties), object);
+    const HRESULT result = deserializeObject(elements, XmlContext(properties), object);
+    const XmlElement& root = elements.root();
+    if (failed(result) || object || root.isNull) return result;
+    return explainXml(REGDB_E_CLASSNOTREG, root.position,
+                      fmt::format("the element \"{}\" is empty and names no class", root.name));
   });
 }
 
