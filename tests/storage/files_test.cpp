@@ -342,6 +342,23 @@ TEST(FilesTest, EveryoneWhoMayWriteAFileCanLockItsSchemas) {
   EXPECT_EQ(colleague.ask(0), S_OK);
 }
 
+TEST(FilesTest, ALackOfFileDescriptorsIsNoLackOfPermission) {
+  const Folder folder;
+  makeWorkspace(folder.file());
+  const auto notes = openTable(openWorkspace(folder.file()), u"Notes");
+  const auto addField = [&] { return notes->AddField(newField(u"More", vornFieldTypeInteger).get()); };
+  rlimit before{};
+  ASSERT_EQ(getrlimit(RLIMIT_NOFILE, &before), 0);
+  const rlimit none{0, before.rlim_max};
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &none), 0);
+  const HRESULT result = addField();
+  const std::string reason = lastError();
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &before), 0);
+  EXPECT_EQ(result, error::DatabaseError);
+  EXPECT_NE(reason.find("Too many open files"), std::string::npos) << reason;
+  EXPECT_EQ(addField(), S_OK) << lastError();
+}
+
 // FAT has no hard links, and over NFS a file cannot be renamed on condition that the new name is free.
 TEST(FilesTest, NewFilesGetTheirNamesOnEachFileSystem) {
   for (const Resource missing : {Resource::HardLink, Resource::ConditionalRename}) {

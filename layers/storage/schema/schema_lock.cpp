@@ -7,11 +7,11 @@
 #include <cerrno>
 #include <cstdlib>
 #include <filesystem>
+#include <system_error>
 
 #include <vorn/errors.h>
 
 #include "framework/files/files.h"
-#include "framework/text/utf8.h"
 #include "platform/failure.h"
 
 namespace vorn::storage {
@@ -25,8 +25,11 @@ flock lockOn(int64_t byte, int16_t type) noexcept {
 // SQLite's locks on it in this process.
 std::string lockFileOf(const std::string& database) { return database + "-locks"; }
 
-[[noreturn]] void throwNoPermission(const std::string& path) {
-  throw Failure(error::NoPermission, u"The lock file cannot be opened: " + toUtf16(path));
+// `cause` is an errno value.
+[[noreturn]] void throwOpenError(int cause, const std::string& path) {
+  const bool isForbidden = cause == EACCES || cause == EPERM || cause == EROFS;
+  throwPathError(isForbidden ? error::NoPermission : error::DatabaseError,
+                 "The lock file cannot be opened (" + std::generic_category().message(cause) + ")", path);
 }
 
 // Gives the new file the owner and the rights of the database before others can open it. The creator's own settings
@@ -35,7 +38,7 @@ void createLockFile(const std::string& database, const std::string& path) {
   struct stat like {};
   std::string draft = std::filesystem::path(path).parent_path() / ".vorn-locks-XXXXXX";  // never longer than allowed
   const int file = stat(database.c_str(), &like) ? -1 : mkostemp(draft.data(), O_CLOEXEC);
-  if (file < 0) throwNoPermission(path);
+  if (file < 0) throwOpenError(errno, path);
   // Only root can give a file to another user. Others may at least set a group to which they belong.
   if (fchown(file, like.st_uid, like.st_gid)) static_cast<void>(!fchown(file, -1, like.st_gid));
   fchmod(file, like.st_mode & 0666);
@@ -54,7 +57,7 @@ LockFile::LockFile(const std::string& database) {
     file_ = open(path.c_str(), O_RDWR | O_CLOEXEC);
   }
   if (file_ < 0) file_ = open(path.c_str(), O_RDONLY | O_CLOEXEC);
-  if (file_ < 0) throwNoPermission(path);
+  if (file_ < 0) throwOpenError(errno, path);
 }
 
 LockFile::~LockFile() {
@@ -73,7 +76,7 @@ bool SchemaLock::acquire(const std::string& database, int32_t table) {
   if (isHeld()) return true;
   LockFile file(database);
   const int problem = file.setLock(table, F_WRLCK);
-  if (problem == EBADF) throwNoPermission(lockFileOf(database));
+  if (problem == EBADF) throwOpenError(EACCES, lockFileOf(database));
   if (!problem) file_ = std::move(file);
   return !problem;
 }
@@ -82,7 +85,7 @@ bool SchemaLock::isHeldElsewhere(const std::string& database, int32_t table) con
   if (isHeld() || table < 0) return false;
   const std::string path = lockFileOf(database);
   const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC);
-  if (file < 0 && errno != ENOENT) throwNoPermission(path);
+  if (file < 0 && errno != ENOENT) throwOpenError(errno, path);
   if (file < 0) return false;
   flock lock = lockOn(table, F_WRLCK);
   const bool isLocked = fcntl(file, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;

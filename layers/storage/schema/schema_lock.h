@@ -15,7 +15,7 @@ namespace vorn::storage {
 class LockFile {
  public:
   LockFile() noexcept = default;
-  // Opens the file of a database, and creates it if necessary. Throws NoPermission if it cannot be opened.
+  // Opens the file of a database, and creates it if necessary. Throws NoPermission if the user may not open it.
   explicit LockFile(const std::string& database);
   LockFile(LockFile&& other) noexcept { swap(other); }
   LockFile& operator=(LockFile other) noexcept {
