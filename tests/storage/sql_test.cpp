@@ -160,6 +160,8 @@ TEST_F(StatementTest, WhatOtherProgramsDefineKeepsItsMeaning) {
   EXPECT_EQ(count(u"T LIKE 'Q_erc%' AND NOT T LIKE 'q%'"), 1);
   EXPECT_EQ(count(u"T LIKE 'Q' || '%' OR T LIKE '#É%' ESCAPE '#'"), 2);
   EXPECT_EQ(count(u"T LIKE 'Quercus#' ESCAPE '#'"), 0);
+  for (const char16_t* clause : {u"CAST(T AS BLOB) LIKE 'Q%'", u"CAST(T AS BLOB) LIKE 'Q%' ESCAPE '#'"})
+    EXPECT_EQ(count(clause), 0) << "no blob is like a string";
   EXPECT_EQ(stored::count(openTable(workspace, u"Any")), 2);
   ASSERT_EQ(run(u"CREATE TABLE Copy AS SELECT * FROM A WHERE T LIKE 'Q%'"), S_OK) << lastError();
   EXPECT_EQ(stored::count(openTable(workspace, u"Copy")), 1);

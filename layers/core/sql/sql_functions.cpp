@@ -68,6 +68,7 @@ std::basic_string<Char> globOf(std::basic_string_view<Char> pattern, std::basic_
 // marks these patterns, because the SQL of clients and the views of other programs may contain a real REGEXP.
 constexpr char kPatternMark = '\1';
 void isLike(sqlite3_context* context, int count, sqlite3_value** values) {
+  const bool isBlob = sqlite3_value_type(values[1]) == SQLITE_BLOB;  // reading the text changes the type
   std::string_view texts[3];
   for (int i = 0; i < count; ++i) {
     const auto* characters = reinterpret_cast<const char*>(sqlite3_value_text(values[i]));
@@ -75,6 +76,7 @@ void isLike(sqlite3_context* context, int count, sqlite3_value** values) {
     texts[i] = {characters, static_cast<size_t>(sqlite3_value_bytes(values[i]))};
   }
   if (!texts[0].starts_with(kPatternMark)) return sqlite3_result_error(context, "REGEXP is not supported.", -1);
+  if (isBlob) return sqlite3_result_int(context, 0);  // like GLOB, which replaces other LIKEs
   texts[0].remove_prefix(1);
   const HRESULT result = guard([&] {
     if (count == 3 && toUtf16(texts[2]).size() != 1)
