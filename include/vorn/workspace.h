@@ -288,8 +288,8 @@ struct IWorkspaceEditState : Unused<IUnknown, 3, 4> {
 //   abort, a cursor that was opened in the transaction may fail or leave out rows.
 // - Rows may be edited while a search of their table is open. But once edits of the table are undone, redone or
 //   aborted, or the session has ended, the search fails with error::CursorInvalidated.
-// - If saving fails, the session goes on. If the process ends, the edits are pending again in the next session. A power
-//   failure can undo the latest ones, because only saving waits for the disk.
+// - If saving fails, as with edits that break a new unique index, the session goes on. If the process ends, the edits
+//   are pending again in the next session. A power failure can undo the latest ones, as only saving waits for the disk.
 // - Only one client at a time can edit the workspace (error::LockRefused). Others can write to its tables meanwhile.
 // - Some tables can only be read meanwhile: those without an ObjectID (error::NoOidField), those that were created with
 //   plain SQL (error::ClassNotRegistered), and one whose delta table would replace another table (error::TableExists).
