@@ -179,6 +179,10 @@ TEST(GeometryEditingTest, LinesCutPolygons) {
   EXPECT_EQ(
       cut(shape(vornGeometryPolygon, {square(0, 0, 10), square(6, 4, 2), square(100, 0, 1)}), line({{3, -1}, {3, 11}})),
       (Areas{30, 67}));
+  // Overlapping parts are merged.
+  const auto overlapping = shape(vornGeometryPolygon, {square(0, 0, 10), square(3, 3, 9)});
+  EXPECT_EQ(cut(overlapping, line({{2, -1}, {2, 11}})), (Areas{20, 112}));
+  EXPECT_EQ(cut(overlapping, line({{20, 0}, {20, 10}})), Areas{});
   // The line first runs along a side. Rounding leaves a narrow spike there, which belongs to the smallest piece.
   const auto dented = polygon({{5, 7}, {5.727272727272727, 8.454545454545455}, {5, 9}, {9, 10}, {9, 7}});
   const Areas pieces = cut(dented, line({{4, 5}, {7, 11}, {10, 8}}));

@@ -385,9 +385,12 @@ TEST(GeometryTest, SimplifyingKeepsPartsAndIsIdempotent) {
     EXPECT_EQ(isModified(before), changes);
   }
 
-  const auto twoFields = shape(vornGeometryPolygon, {square(0, 0, 10), square(5, 5, 10)});
-  ASSERT_EQ(query<IPolygon>(twoFields)->SimplifyPolygon(), S_OK);
-  EXPECT_EQ(get(twoFields, &IArea::get_Area), 175) << "the overlap is not a hole";
+  for (const auto& [second, sum, merged] : {std::tuple{square(5, 5, 10), 200, 175}, {square(3, 3, 9), 181, 132}}) {
+    const auto twoFields = shape(vornGeometryPolygon, {square(0, 0, 10), second});
+    EXPECT_EQ(get(twoFields, &IArea::get_Area), sum) << "an overlapping part is not a hole";
+    ASSERT_EQ(query<IPolygon>(twoFields)->SimplifyPolygon(), S_OK);
+    EXPECT_EQ(get(twoFields, &IArea::get_Area), merged) << "nor is the overlap";
+  }
 
   const Points along = {{3, 7}, {7, 3}, {3, 7}, {1, 5}, {4, 5}, {7, 3}};  // one of its sides three times
   const auto retraced = shape(vornGeometryPolygon, {along, square(20, 0, 1)});

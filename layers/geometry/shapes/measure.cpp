@@ -78,12 +78,6 @@ WKSPoint pointWithin(Rings rings, const WKSEnvelope& bounds, std::vector<double>
   return result;
 }
 
-bool isInside(std::span<const WKSPoint> ring, WKSPoint point) {
-  bool inside = false;
-  forEachCrossing(ring, point.Y, [&](double x) { inside ^= x > point.X; });
-  return inside;
-}
-
 }  // namespace
 
 // Coordinates are taken relative to the first vertex, so that a small ring at large coordinates keeps its precision.
@@ -196,6 +190,19 @@ struct PolygonRing {
   uint32_t depth = 0;
 };
 
+// Returns true if the point is inside the ring. Sets `isNear` if the bounds, which contain the point, may meet the
+// ring.
+bool isInside(std::span<const WKSPoint> ring, WKSPoint point, const WKSEnvelope& bounds, bool& isNear) {
+  bool inside = false;
+  for (size_t i = 1; i < ring.size(); ++i) {
+    const WKSPoint a = ring[i - 1], b = ring[i];
+    if ((a.Y > bounds.YMax && b.Y > bounds.YMax) || (a.Y < bounds.YMin && b.Y < bounds.YMin)) continue;
+    isNear |= std::max(a.X, b.X) >= bounds.XMin && std::min(a.X, b.X) <= bounds.XMax;
+    if ((a.Y > point.Y) != (b.Y > point.Y)) inside ^= a.X + (point.Y - a.Y) / (b.Y - a.Y) * (b.X - a.X) > point.X;
+  }
+  return inside;
+}
+
 // Finds the rings around a point. There is a grid for each order of magnitude, and a ring is listed in the few cells
 // that it overlaps of the first grid whose cells are as large as the ring.
 class RingIndex {
@@ -214,19 +221,23 @@ class RingIndex {
       for (double y = std::floor(yMin / step); y <= std::floor(yMax / step); ++y) grid->cells[{x, y}].push_back(&ring);
   }
 
-  // Returns the innermost ring around the point that has more than the given area, or null.
-  const PolygonRing* around(WKSPoint point, double area) const {
+  struct Parent {
+    const PolygonRing* ring = nullptr;
+    bool isNear = false;  // otherwise, the whole inner ring lies in it
+  };
+  // Returns the innermost larger ring around a point of `inner`, if there is one.
+  Parent around(WKSPoint point, const PolygonRing& inner) const {
     for (const Grid& grid : grids_) {
       const auto cell = grid.cells.find({std::floor(point.X / grid.step), std::floor(point.Y / grid.step)});
       if (cell == grid.cells.end()) continue;
       const std::vector<const PolygonRing*>& rings = cell->second;
-      const auto found = std::find_if(rings.rbegin(), rings.rend(), [&](const PolygonRing* ring) {
-        return ring->area > area && ring->bounds.Contains({point.X, point.Y, point.X, point.Y}) &&
-               isInside(ring->points, point);
-      });
-      if (found != rings.rend()) return *found;
+      for (auto ring = rings.rbegin(); ring != rings.rend(); ++ring)
+        if ((*ring)->area > inner.area && (*ring)->bounds.Contains({point.X, point.Y, point.X, point.Y})) {
+          bool isNear = false;
+          if (isInside((*ring)->points, point, inner.bounds, isNear)) return {*ring, isNear};
+        }
     }
-    return nullptr;
+    return {};
   }
 
  private:
@@ -237,10 +248,34 @@ class RingIndex {
   std::vector<Grid> grids_;  // the finest first
 };
 
+// Returns true if more than a twentieth of the ring lies outside the other one. Both are compared along a few
+// horizontal lines, because vertices that touch the other ring may be on its wrong side.
+bool reachesBeyond(const PolygonRing& other, const PolygonRing& ring) {
+  constexpr int kLines = 8, kInRing = 1, kInOther = 2;
+  double width = 0, widthOutside = 0;
+  std::vector<std::pair<double, int>> crossings;
+  for (int line = 0; line < kLines; ++line) {
+    const double y = std::lerp(ring.bounds.YMin, ring.bounds.YMax, (line + 0.49) / kLines);
+    crossings.clear();
+    forEachCrossing(ring.points, y, [&](double x) { crossings.emplace_back(x, kInRing); });
+    forEachCrossing(other.points, y, [&](double x) { crossings.emplace_back(x, kInOther); });
+    std::ranges::sort(crossings);
+    int place = 0;
+    for (size_t i = 1; i < crossings.size(); ++i) {
+      place ^= crossings[i - 1].second;
+      const double stretch = crossings[i].first - crossings[i - 1].first;
+      if (place & kInRing) width += stretch;
+      if (place == kInRing) widthOutside += stretch;
+    }
+  }
+  return widthOutside > width / 20;
+}
+
 }  // namespace
 
 // A ring lies in another one if a point well inside it does. Its vertices may touch the other ring, and rounding or
-// projecting them moves some to the wrong side. A ring at an odd depth is a hole.
+// projecting them moves some to the wrong side. A ring at an odd depth is a hole. But one that reaches clearly beyond
+// the outer ring around that point is a part that overlaps it.
 std::vector<uint32_t> ringOwners(std::span<const WKSPoint> points, std::span<const uint32_t> breaks) {
   const size_t count = points.empty() ? 0 : breaks.size() + 1;
   std::vector<uint32_t> owners(count);
@@ -260,8 +295,9 @@ std::vector<uint32_t> ringOwners(std::span<const WKSPoint> points, std::span<con
   for (const uint32_t i : order) {
     PolygonRing& ring = rings[i];
     const WKSPoint within = i == order[0] ? WKSPoint() : pointWithin({&ring.points, 1}, ring.bounds, crossings);
-    if (const PolygonRing* parent = index.around(within, ring.area)) {
-      ring.depth = parent->depth + 1;
+    if (const auto [parent, isNear] = index.around(within, ring); parent) {
+      const bool overlaps = isNear && parent->depth % 2 == 0 && reachesBeyond(*parent, ring);
+      ring.depth = parent->depth + !overlaps;
       if (ring.depth % 2) owners[i] = static_cast<uint32_t>(parent - rings.data());
     }
     index.add(ring);

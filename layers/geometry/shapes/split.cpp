@@ -150,7 +150,7 @@ Shape densified(const Shape& shape, double longestSegment) {
 
 // Nodes the line with the polygon's boundary, builds the faces, and keeps those that lie inside the polygon.
 std::vector<Shape> cutBy(const Shape& polygon, const Shape& line) {
-  const GeosGeometry whole = toGeos(polygon), cutter = toGeos(line);
+  const GeosGeometry whole = madeValid(toGeos(polygon)), cutter = toGeos(line);
   const GeosGeometry border = own(GEOSBoundary_r(geos(), whole.get()));
   const GeosGeometry areas = facesBetween(own(GEOSUnion_r(geos(), border.get(), cutter.get())));
 
