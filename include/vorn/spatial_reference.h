@@ -161,7 +161,7 @@ struct ISpatialReferenceMaker : IUnknown {
   static constexpr Guid iid{"1F050200-DA7F-11D3-9F60-00C04F6BDD7F"};
   // Creates a geographic or projected system from its EPSG code, such as 4326 or 32632.
   virtual HRESULT CreateFromCode(int32_t code, ISpatialReference** reference) noexcept = 0;
-  // Well-known text, or "EPSG:4326".
+  // Well-known text, or "EPSG:4326". The text can name only grids that lie in the folders that PROJ searches.
   virtual HRESULT CreateFromText(BSTR text, ISpatialReference** reference) noexcept = 0;
 };
 inline constexpr Guid CLSID_SpatialReferenceFactory{"7B5B7020-C4F6-11D1-BC92-0000F875BCCE"};

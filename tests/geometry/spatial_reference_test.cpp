@@ -3,6 +3,7 @@
 
 #include <vorn/errors.h>
 
+#include "framework/files/private_files.h"
 #include "framework/text/utf8.h"
 #include "shapes.h"
 #include "support/persisted.h"
@@ -108,6 +109,30 @@ TEST(SpatialReferenceTest, WktRoundTrips) {
     ASSERT_EQ(place->putref_SpatialReference(reference(kWgs84).get()), S_OK);
     ASSERT_EQ(place->Project(mine.get()), S_OK);
     EXPECT_NEAR(pointsOf(place)[0].X, 0, 1e-6);
+  }
+}
+
+TEST(SpatialReferenceTest, ASystemCanNameOnlyTheGridsOfProj) {
+  const std::u16string grid = u"BETA2007.gsb";
+  const TemporaryDirectory folder;
+  std::filesystem::copy("/usr/share/proj" / std::filesystem::path(grid), folder.path());
+  const struct {
+    std::u16string grid;
+    HRESULT projected;
+  } cases[] = {{grid, S_OK}, {(folder.path() / grid).u16string(), E_FAIL}};
+  for (const auto& [named, projected] : cases) {
+    Ref<ISpatialReference> mine;
+    const std::u16string text =
+        u"PROJCS[\"Mine\",GEOGCS[\"Mine\",DATUM[\"Mine\",SPHEROID[\"Bessel 1841\",6377397.155,299.1528128]],"
+        u"PRIMEM[\"Greenwich\",0],UNIT[\"degree\",0.0174532925199433]],PROJECTION[\"Mercator_1SP\"],"
+        u"PARAMETER[\"central_meridian\",0],PARAMETER[\"scale_factor\",1],PARAMETER[\"false_easting\",0],"
+        u"PARAMETER[\"false_northing\",0],UNIT[\"metre\",1],EXTENSION[\"PROJ4\",\"+proj=merc +ellps=bessel +nadgrids=" +
+        named + u" +wktext +no_defs\"]]";
+    ASSERT_EQ(create<ISpatialReferenceMaker>(CLSID_SpatialReferenceFactory)->CreateFromText(BString(text), mine.out()),
+              S_OK);
+    const auto place = point(9, 50);
+    ASSERT_EQ(place->putref_SpatialReference(reference(kWgs84).get()), S_OK);
+    EXPECT_EQ(place->Project(mine.get()), projected) << testing::PrintToString(named);
   }
 }
 
