@@ -78,7 +78,15 @@ TEST_P(CursorTest, SearchesHonourTheirFilter) {
 TEST_P(CursorTest, XmlFilterDefsAreEvaluatedAsXPath) {
   const auto documents = newTable(
       workspace, u"Documents", newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"X", vornFieldTypeXML)}));
-  for (const std::string_view text : {"<a><b n='1'/></a>", "<a/>", "broken <", "<a><b n='2'/></a>"}) {
+  const auto withEntity = [](const std::string& value, int uses) {
+    std::string text = "<!DOCTYPE a [<!ENTITY e '" + value + "'>]><a><c>";
+    while (uses-- > 0) text += "&e;";
+    return text + "</c></a>";
+  };
+  const std::vector<std::string> texts = {"<a><b n='1'/></a>",  "<a/>",
+                                          "broken <",           "<a><b n='2'/></a>",
+                                          withEntity("oak", 1), withEntity(std::string(2000, 'x'), 1000)};
+  for (const std::string& text : texts) {
     Variant bytes = makeArray(VT_UI1, text.size());
     std::ranges::copy(text, elementsOf<uint8_t>(bytes).begin());
     insert(documents, {{}, bytes});
@@ -106,7 +114,9 @@ TEST_P(CursorTest, XmlFilterDefsAreEvaluatedAsXPath) {
   };
   EXPECT_EQ(found(u"/a/b"), (Oids{1, 4}));
   EXPECT_EQ(found(u"//b[@n = '2']"), (Oids{4}));
-  EXPECT_EQ(found(u"count(//b) = 0"), (Oids{2}));
+  EXPECT_EQ(found(u"count(//b) = 0"), (Oids{2, 5}));
+  EXPECT_EQ(found(u"//c = 'oak'"), (Oids{5}));
+  EXPECT_EQ(found(u"//c"), (Oids{5})) << "the entities of the other document expand to too much text";
   EXPECT_EQ(found(u"//b["), Oids());
   for (const char16_t* expression : {u"foo(/a)", u"$b = 1", u"p:b"}) {
     Oids oids;

@@ -1,6 +1,5 @@
 #include "framework/xml_tree/style_sheet.h"
 
-#include <libxml/SAX2.h>
 #include <libxml/uri.h>
 #include <libxslt/documents.h>
 #include <libxslt/imports.h>
@@ -15,83 +14,14 @@
 #include "framework/files/files.h"
 #include "framework/files/private_files.h"
 #include "framework/xml_tree/libxml.h"
+#include "framework/xml_tree/namespace_parser.h"
 
 namespace vorn {
 namespace {
 
 namespace fs = std::filesystem;
-using OwnedDocument = libxml::Owned<xmlDoc, xmlFreeDoc>;
 
 constexpr size_t kLargestStyleSheetFile = 64 << 20;
-
-// Limits the text that the entities of one file expand to. libxml2's own limit misses references in attributes, and
-// entities that contain elements: either lets 100 KB grow to a gigabyte.
-class EntityBudget {
- public:
-  void install(xmlParserCtxt& parser) noexcept {
-    parser._private = this;
-    parser.sax->getEntity = onReference;
-  }
-  bool isExceeded() const noexcept { return isExceeded_; }
-
- private:
-  static constexpr size_t kMostBytes = 1 << 20, kDeepestReference = 20;
-
-  static xmlEntity* onReference(void* context, const xmlChar* name) noexcept {
-    auto& parser = *static_cast<xmlParserCtxt*>(context);
-    auto& self = *static_cast<EntityBudget*>(parser._private);
-    xmlEntity* entity = xmlSAX2GetEntity(context, name);
-    self.charge(entity, 0);
-    if (!self.isExceeded_) return entity;
-    parser.wellFormed = 0;  // otherwise the parser looks the entity up itself
-    return nullptr;
-  }
-
-  // Counts an entity and those that it refers to.
-  void charge(const xmlEntity* entity, size_t depth) noexcept {
-    if (!entity || !entity->doc || isExceeded_) return;
-    const std::string_view text = libxml::viewOf(entity->content);
-    bytes_ += text.size();
-    isExceeded_ = bytes_ > kMostBytes || depth > kDeepestReference;
-    for (size_t at = 0; !isExceeded_ && (at = text.find('&', at)) != text.npos;) {
-      const std::string_view rest = text.substr(++at);
-      const std::string_view name = rest.substr(0, rest.find_first_of(";&"));
-      const libxml::String key(xmlCharStrndup(name.data(), static_cast<int>(name.size())));
-      charge(xmlGetDocEntity(entity->doc, key.get()), depth + 1);
-    }
-  }
-
-  size_t bytes_ = 0;
-  bool isExceeded_ = false;
-};
-
-// Parses with namespaces, as XSLT needs. Style sheets often declare entities such as "nbsp", so internal ones are
-// allowed. Nothing external is loaded.
-OwnedDocument parseForXslt(std::string_view xml, int options, xmlDict* dictionary = nullptr) {
-  const libxml::Parser parser = libxml::parserFor(xml);
-  if (dictionary) {
-    xmlDictReference(dictionary);
-    xmlDictFree(std::exchange(parser->dict, dictionary));
-  }
-  xmlCtxtUseOptions(parser.get(), options | XML_PARSE_NONET | XML_PARSE_NOENT | XML_PARSE_NOCDATA);
-  EntityBudget entities;
-  entities.install(*parser);
-  parser->sax->externalSubset = libxml::dropDefaultAttributes;
-  parser->sax->ignorableWhitespace = parser->sax->characters;  // whatever default the host has chosen
-  parser->sax->serror = [](void*, xmlErrorPtr) {};
-  parser->sax->entityDecl = [](void* context, const xmlChar* name, int type, const xmlChar*, const xmlChar*,
-                               xmlChar* content) {
-    if (type == XML_INTERNAL_GENERAL_ENTITY) return xmlSAX2EntityDecl(context, name, type, nullptr, nullptr, content);
-    xmlStopParser(static_cast<xmlParserCtxt*>(context));
-  };
-  xmlParseDocument(parser.get());
-  OwnedDocument document(parser->myDoc);
-  if (parser->errNo == XML_ERR_USER_STOP)
-    throw XmlSyntaxError({}, "A style sheet must not declare external or parameter entities.");
-  if (entities.isExceeded()) throw XmlSyntaxError({}, "The entities of a style sheet expand to too much text.");
-  if (!document || !parser->wellFormed) throw libxml::syntaxErrorOf(parser->lastError);
-  return document;
-}
 
 // Returns the path that a URL names. Throws unless it is on this machine.
 fs::path localPathOf(const std::string& url) {
@@ -132,8 +62,8 @@ class Sandbox {
     current_ = nullptr;
   }
 
-  OwnedDocument load(const fs::path& path, xmlDict* dictionary) const {
-    OwnedDocument document = parseForXslt(readSmallFile(path, kLargestStyleSheetFile), 0, dictionary);
+  libxml::Document load(const fs::path& path, xmlDict* dictionary) const {
+    libxml::Document document = libxml::parseWithNamespaces(readSmallFile(path, kLargestStyleSheetFile), 0, dictionary);
     // Relative references are resolved against this.
     document->URL = libxml::allocated(xmlURIEscapeStr(libxml::chars(path.c_str()), libxml::chars("/")));
     return document;
@@ -228,17 +158,18 @@ void chooseEncoding(xsltStylesheet& style, OutputEncoding wanted) {
 std::string applyStyleSheet(std::u16string_view styleSheet, const XmlTree& tree, OutputEncoding encoding) {
   const fs::path path = styleSheetPath(styleSheet);
   Sandbox sandbox(path.parent_path());
-  OwnedDocument rules = sandbox.load(path, nullptr);
+  libxml::Document rules = sandbox.load(path, nullptr);
   const libxml::Owned<xsltStylesheet, xsltFreeStylesheet> style(xsltParseStylesheetDoc(rules.get()));
   if (style) static_cast<void>(rules.release());  // the style sheet owns it now
   sandbox.require(style && style->errors == 0);
   chooseEncoding(*style, encoding);
 
-  const OwnedDocument source = parseForXslt(markupWithoutDocumentType(tree), XML_PARSE_HUGE | XML_PARSE_IGNORE_ENC);
+  const libxml::Document source =
+      libxml::parseWithNamespaces(markupWithoutDocumentType(tree), XML_PARSE_HUGE | XML_PARSE_IGNORE_ENC);
   const libxml::Owned<xsltTransformContext, xsltFreeTransformContext> context(
       libxml::allocated(xsltNewTransformContext(style.get(), source.get())));
   sandbox.confine(*context);
-  const OwnedDocument result(
+  const libxml::Document result(
       xsltApplyStylesheetUser(style.get(), source.get(), nullptr, nullptr, nullptr, context.get()));
   sandbox.require(result && context->state == XSLT_STATE_OK);
 

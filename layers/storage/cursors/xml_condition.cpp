@@ -1,19 +1,19 @@
 #include "storage/cursors/xml_condition.h"
 
-#include <libxml/parser.h>
-
 #include <memory>
 #include <new>
 #include <optional>
+#include <string_view>
 
 #include "framework/xml/quiet_libxml.h"
 #include "framework/xml/xpath.h"
+#include "framework/xml_tree/namespace_parser.h"
+#include "framework/xml_tree/xml_loading.h"
 
 namespace vorn::storage {
 namespace {
 
 struct Free {
-  void operator()(xmlDoc* document) const noexcept { xmlFreeDoc(document); }
   void operator()(xmlXPathCompExpr* expression) const noexcept { xmlXPathFreeCompExpr(expression); }
 };
 
@@ -25,11 +25,13 @@ bool isValidXPath(const unsigned char* expression) {
 }
 
 // Returns nullopt if the expression cannot be evaluated, for example because it calls an unknown function.
-std::optional<bool> isTrueFor(const char* document, int size, const char* expression) {
-  const libxml::Quiet quiet;
-  const std::unique_ptr<xmlDoc, Free> parsed(xmlReadMemory(document, size, nullptr, nullptr, XML_PARSE_NONET));
-  quiet.requireMemory();
-  if (!parsed) return false;
+std::optional<bool> isTrueFor(std::string_view document, const char* expression) {
+  libxml::Document parsed;
+  try {
+    parsed = libxml::parseWithNamespaces(document);
+  } catch (const XmlSyntaxError&) {
+    return false;
+  }
   const auto result = libxml::evaluateXPath(expression, *libxml::newXPathContext(parsed.get()));
   if (!result) return std::nullopt;
   return xmlXPathCastToBoolean(result.get()) != 0;
@@ -47,9 +49,8 @@ void testXPath(sqlite3_context* call, int, sqlite3_value** values) noexcept {
       sqlite3_set_auxdata(call, kExpression, &isValid, nullptr);
     }
     const auto* document = static_cast<const char*>(sqlite3_value_blob(values[0]));
-    const std::optional<bool> isTrue =
-        document ? isTrueFor(document, sqlite3_value_bytes(values[0]), reinterpret_cast<const char*>(expression))
-                 : false;
+    const std::string_view text(document, sqlite3_value_bytes(values[0]));
+    const std::optional<bool> isTrue = document ? isTrueFor(text, reinterpret_cast<const char*>(expression)) : false;
     if (!isTrue) return sqlite3_result_error(call, "The XPath expression cannot be evaluated.", -1);
     sqlite3_result_int(call, *isTrue);
   } catch (const std::bad_alloc&) {
