@@ -94,14 +94,36 @@ TEST(MapEdgesTest, ASmallPolygonAroundAPoleKeepsItsArea) {
   }
 }
 
+// Returns land around a pole whose ring is closed by one side from the last longitude to the first.
+Ref<IGeometry> landWithoutPole(double coast, double side, double lastLongitude) {
+  Points border = {{lastLongitude, side}, {-lastLongitude, side}};
+  for (double longitude = -lastLongitude; longitude <= lastLongitude; longitude += 10)
+    border.push_back({longitude, coast});
+  return in(kWgs84, polygon(border));
+}
+
 TEST(MapEdgesTest, AMapAroundOnePoleRefusesPolygonsAroundTheOther) {
   const Points cap = {{-180, -90}, {180, -90}, {180, -70}, {0, -70}, {-180, -70}};
-  for (const auto& land : {disc(3031, 2000 * kKilometre), in(kWgs84, polygon(cap))})
-    for (const int32_t system : {3413, 6931, 3576}) {
-      const double area = get(land, &IArea::get_Area);
+  const auto inMercator = landWithoutPole(-70, -85, 180);
+  ASSERT_EQ(inMercator->Project(reference(kWebMercator).get()), S_OK);
+  const std::vector<int32_t> north = {3413, 3995, 6931, 3571, 3576}, south = {3031, 6932};
+  const struct {
+    Ref<IGeometry> land;
+    const std::vector<int32_t>&far, &near;
+  } cases[] = {
+      {disc(3031, 2000 * kKilometre), north, south},    {in(kWgs84, polygon(cap)), north, south},
+      {landWithoutPole(-70, -85, 180), north, south},   {inMercator, north, south},
+      {landWithoutPole(-70, -70.1, 175), north, south}, {landWithoutPole(60, 85, 180), south, north},
+  };
+  for (const auto& [land, far, near] : cases) {
+    const double area = get(land, &IArea::get_Area);
+    SCOPED_TRACE(area);
+    for (const int32_t system : far) {
       EXPECT_EQ(land->Project(reference(system).get()), E_FAIL) << system;
       EXPECT_EQ(get(land, &IArea::get_Area), area);
     }
+    for (const int32_t system : near) EXPECT_EQ(clone(land)->Project(reference(system).get()), S_OK) << system;
+  }
 }
 
 // PROJ's inverse of this projection is off by metres at the latitudes that its table lists.

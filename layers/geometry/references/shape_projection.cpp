@@ -30,15 +30,25 @@ class EdgeTest {
     const double centre = isTargetGeographic_ ? 0 : originOf(*to).X / target->unitFactor;
     turn_ = turnOf(*source_);
     edge_ = PointProjection(target, source_)({centre, 0}).X - turn_ / 2;
+    const PointProjection projection(source_, to);
+    for (const double latitude : {-turn_ / 4, turn_ / 4}) poles_.push_back(projection({0, latitude}));
     if (!isSourceGeographic_ && !isTargetGeographic_) findClearArea(from);
   }
 
   bool isClear(const Shape& shape, const std::vector<WKSPoint>& images) const {
+    if (shape.hasRings() && !isTargetGeographic_ && mayCirclePole(boundsOf(images))) return false;
     if (isSourceGeographic_) return isBetweenEdges(boundsOf(shape));
     return isTargetGeographic_ ? !jumps(shape, images) : clear_.Contains(boundsOf(shape));
   }
 
  private:
+  // A ring around the earth may be closed by one long side, which does not cross the edge.
+  bool mayCirclePole(const WKSEnvelope& image) const noexcept {
+    return std::ranges::any_of(poles_, [&](WKSPoint pole) {
+      return image.Intersects({pole.X, pole.Y, pole.X, pole.Y});
+    });
+  }
+
   bool isBetweenEdges(const WKSEnvelope& bounds) const noexcept {
     const double margin = turn_ / 3600;  // more than a datum shift moves a place
     const double map = std::floor((bounds.XMin - margin - edge_) / turn_);
@@ -112,8 +122,9 @@ class EdgeTest {
   const System source_;
   const bool isSourceGeographic_, isTargetGeographic_;
   double turn_;
-  double edge_;        // the longitude of the target's western edge in the source's geographic system
-  WKSEnvelope clear_;  // in the source system, if both are projected
+  std::vector<WKSPoint> poles_;  // in the target
+  double edge_;                  // the longitude of the target's western edge in the source's geographic system
+  WKSEnvelope clear_;            // in the source system, if both are projected
 };
 
 const EdgeTest& edgeTest(const System& from, const System& to) {
@@ -157,8 +168,26 @@ class ShapeCutter {
       const WKSPoint place = route_.placeOf(point, {0, 0});
       return isOnPoleEdge(place) && place.Y * farPole > 0;
     };
-    if ((farPole < 0 ? inside.south : inside.north) || std::ranges::any_of(shape_.points, isFarPole))
+    if ((farPole < 0 ? inside.south : inside.north) || std::ranges::any_of(shape_.points, isFarPole) ||
+        (!inside.south && !inside.north && circlesFarPole()))
       throw Failure(E_FAIL, toUtf16("The shape reaches a pole that is not on the map of " + targetName_ + "."));
+  }
+
+  // In a system that has no place for the poles, such as a geographic one, a ring around the earth is closed by one
+  // long side. It surrounds the pole of the hemisphere in which it lies. Two such rings are the borders of a zone,
+  // which keeps its form.
+  bool circlesFarPole() const {
+    const double pole = route_.target().pole;
+    const WKSPoint middle = route_.imageOf({0, pole});
+    const auto isFar = [&](WKSPoint point) { return route_.placeOf(point, {0, 0}).Y * pole < 0; };
+    int rings = 0;
+    for (size_t part = 0; shape_.hasRings() && part < shape_.partCount(); ++part) {
+      if (!std::ranges::all_of(shape_.partPoints(part), isFar)) continue;
+      const auto [begin, end] = shape_.part(part);
+      const PlanarShape image{.type = vornGeometryRing, .points = {images_.begin() + begin, images_.begin() + end}};
+      rings += locate(image, middle) == Location::Inside;
+    }
+    return rings % 2;
   }
 
   // A shape is cut once for each turn around the earth. Coordinates that are no longitudes would make countless pieces.
