@@ -126,6 +126,15 @@ TEST(MapEdgesTest, AMapAroundOnePoleRefusesPolygonsAroundTheOther) {
   }
 }
 
+TEST(MapEdgesTest, AStraightSideAcrossTheWholeMapStaysStraight) {
+  const auto slope = in(kWgs84, polygon({{-180, -40}, {-180, 60}, {-60, 50}, {60, 70}, {180, 60}, {180, 20}}));
+  for (const int32_t cylindrical : {kWebMercator, 3395, 4087}) {
+    const auto image = clone(slope);
+    ASSERT_EQ(image->Project(reference(cylindrical).get()), S_OK);
+    EXPECT_EQ(pointsOf(image).size(), pointsOf(slope).size()) << cylindrical;
+  }
+}
+
 // PROJ's inverse of this projection is off by metres at the latitudes that its table lists.
 TEST(MapEdgesTest, AShapeThatWasCutCanBeProjectedBack) {
   for (const double latitude : {-65, 35, 45}) {

@@ -293,7 +293,8 @@ class ShapeCutter {
           continue;
         }
         const WKSPoint place = onMap(pieces.shape.points[i]);
-        if (i > range.begin && vertexOf(i - 1) == kOnEdge && !isTargetGeographic_)
+        if (i > range.begin && vertexOf(i - 1) == kOnEdge && !isTargetGeographic_ &&
+            isAlongEdge(pieces.shape.points[i - 1], pieces.shape.points[i]))
           followEdge(path, onMap(pieces.shape.points[i - 1]), place, pieces.shape.partPoints(part), measures);
         const WKSPoint image = imageOnEdge(place);
         if (i + 1 == range.end || !repeatsLast(path, image)) path.append(image, measures);
@@ -301,6 +302,11 @@ class ShapeCutter {
       result.addParts(path);
     }
     return result;
+  }
+
+  // A side between two vertices on edges may also cross the whole map.
+  bool isAlongEdge(WKSPoint a, WKSPoint b) const noexcept {
+    return a.X == b.X || (isOnPoleEdge(a) && isOnPoleEdge(b) && a.Y * b.Y > 0);
   }
 
   // The inverse of some projections is off by metres at certain latitudes, and fails if that leads off the map.
