@@ -3,7 +3,7 @@
 // A joined table is read-only. Each of its rows consists of a row of the source table and the row of the destination
 // table that is related to it. Its fields are named Table.Field, and it is a feature class if its source is one. If two
 // tables have the same name, a repeated field gets a number, as in Trees.Height_1. Filters need no table in front of a
-// name that only one of the tables has; any other fails with error::ColumnNotFound in a list of sub-fields. The
+// name that only one of the tables has. In a list of sub-fields, searches ignore any other, and copies refuse it. The
 // ObjectIDs are those of the source table; there are none if several destination rows may be related to a source row. A
 // source or destination may itself be a joined table.
 //

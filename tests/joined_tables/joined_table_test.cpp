@@ -180,6 +180,7 @@ TEST_P(JoinedTable, AppliesEveryPartOfAFilter) {
       {where(u"Species.Family = 'Beech'"), {1, 4}},
       {where(u"Family IS NULL AND Height > 15"), {2, 3, 5}},
       {where(u"\"Trees\".\"Height\" > 15 AND Species.Note = 'x'", u"Height, Species.Code"), {4}},
+      {where(u"Height > 35", u"OBJECTID, Shape, Height, Missing"), {4, 5}},  // both tables have an OBJECTID
       {lying(vornSpatialRelIntersects, area), {2, 3, 4}},
       {lying(vornSpatialRelIntersects, area, u"Species.Family = 'Beech'"), {4}},
       {withFields(lying(vornSpatialRelIntersects, area), u"Species.Note"), {2, 3, 4}},

@@ -182,10 +182,10 @@ void expectSubFields(const Files& files, bool staysInMemory) {
     return query<IRecordSet2>(set);
   };
   const auto target = newWorkspace(files.folder.file(staysInMemory ? "memory.db" : "database.db"));
-  for (const char16_t* wrong : {u"Hieght", u"Trees.Hieght", u"Height, Family, Naem", u"Height, Note"}) {
-    Ref<ICursor> none;
+  // A search ignores such names, but a copy would lack the fields for good.
+  for (const char16_t* wrong : {u"Height, Hieght", u"Trees.Hieght, Height", u"Height, Family, Naem", u"Height, Note"}) {
     Ref<ITable> copy;
-    EXPECT_EQ(joined->Search(where(u"", wrong).get(), VARIANT_TRUE, none.out()), error::ColumnNotFound);
+    EXPECT_EQ(valueOf(next(search(joined, where(u"", wrong))), 1).dblVal, 10) << toUtf8(wrong);
     for (const bool overCursor : {false, true})
       EXPECT_EQ(setOf(where(u"", wrong), overCursor)->SaveAsTable(target.get(), BString(u"Wrong"), copy.out()),
                 error::ColumnNotFound)

@@ -1,11 +1,7 @@
 #include "joins/join/join_settings.h"
 
-#include <vorn/errors.h>
-
 #include "core/schema/column_lookup.h"
 #include "core/schema/field_lookup.h"
-#include "core/sql/sql.h"
-#include "framework/text/text.h"
 #include "joins/join/field_names.h"
 #include "platform/answer.h"
 
@@ -32,13 +28,8 @@ int32_t findJoinedField(const JoinSettings& join, std::u16string_view name) {
 }
 
 std::optional<std::vector<int32_t>> findFetchedFields(const JoinSettings& join, IQueryFilter& filter) {
-  return findListedFields(ask(filter, &IQueryFilter::get_SubFields).view(), [&](std::u16string_view name) {
-    const int32_t field = findJoinedField(join, name);
-    // Rows have their ObjectIDs even if the join leaves out the field.
-    if (field < 0 && !FoldCaseEqual()(withoutSqlQuotes(name), oidFieldNameOf(join)))
-      throw Failure(error::ColumnNotFound, std::u16string(name));
-    return field;
-  });
+  return findListedFields(ask(filter, &IQueryFilter::get_SubFields).view(),
+                          [&](std::u16string_view name) { return findJoinedField(join, name); });
 }
 
 }  // namespace vorn::joins

@@ -46,8 +46,8 @@ std::u16string oidFieldNameOf(const JoinSettings& join);
 // Returns the position of the field in the joined table as findColumn finds it, or -1.
 int32_t findJoinedField(const JoinSettings& join, std::u16string_view name);
 
-// Returns the positions of the fields that the filter's sub-fields name, or nullopt if it fetches all fields. Throws
-// error::ColumnNotFound for a name of no field or of several.
+// Returns the positions of the fields that the filter's sub-fields name, or nullopt if it fetches all fields. Names of
+// no field or of several are skipped.
 std::optional<std::vector<int32_t>> findFetchedFields(const JoinSettings& join, IQueryFilter& filter);
 
 }  // namespace vorn::joins
