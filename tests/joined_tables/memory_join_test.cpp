@@ -10,7 +10,9 @@
 #include "core/sql/time_limit.h"
 #include "joined_tables/joins.h"
 #include "platform/values/variant.h"
+#include "schema/samples.h"
 #include "support/failing_memory.h"
+#include "support/overlay.h"
 
 namespace vorn::stored {
 namespace {
@@ -62,6 +64,26 @@ TEST_F(JoinInMemory, JoinsEveryRelatedRow) {
             "-,q,-,-,-,10,-,-;-,q,-,-,-,40,-,-;-,b,-,-,-,20,-,-");
   EXPECT_EQ(rowsOf(search(treesOfSpecies(true), where(u"", u"Species.Code"))),
             "-,q,-,-,-,-,-,-;-,q,-,-,-,-,-,-;-,b,-,-,-,-,-,-;-,t,-,-,-,-,-,-");
+}
+
+// The rows of a cursor that does not recycle keep their values.
+TEST_F(JoinInMemory, SearchesOnceForTheRelatedRowsOfManySources) {
+  const std::u16string numbers =
+      u"WITH RECURSIVE n(i) AS (SELECT 0 UNION ALL SELECT i + 1 FROM n WHERE i < 399) SELECT ";
+  execute(speciesFile, (u"INSERT INTO Species (Code) " + numbers + u"'s' || i FROM n WHERE i < 200").c_str());
+  execute(treeFile, (u"INSERT INTO Trees (Height, Species) " + numbers + u"100 + i, 's' || (i % 200) FROM n").c_str());
+  check(trees->AddIndex(sample::index(u"BySpecies", {u"Species"}, false).get()));
+  const auto observed = observe(trees);
+  const auto cursor = search(
+      {relate(species, observed->objectClass(), u"Code", u"Species"), species, query<ITable>(observed->objectClass())});
+  std::vector<Ref<IRow>> rows;
+  while (auto row = next(cursor)) rows.push_back(std::move(row));
+  EXPECT_LT(observed->table().searches.size(), 10u);
+  ASSERT_EQ(rows.size(), 403u);
+  for (int32_t i = 3; i < 403; ++i) {  // after those of the forest
+    EXPECT_EQ(textOf(valueOf(rows[i], 1)), "s" + std::to_string((i - 3) / 2));
+    EXPECT_EQ(valueOf(rows[i], 5).dblVal, 100 + (i - 3) / 2 + (i - 3) % 2 * 200);
+  }
 }
 
 // --- Where each condition is applied -----------------------------------------------------------------
@@ -218,8 +240,7 @@ TEST_F(JoinInMemory, CopiesTheDestinationOnlyIfItIsSmall) {
   insert(pictures, {{}, Variant(u"q"), picture});
 
   const auto observed = observe(pictures);
-  const Join join{relate(observed->objectClass(), trees, u"Code", u"Species"), trees,
-                  query<ITable>(observed->objectClass())};
+  Join join{relate(observed->objectClass(), trees, u"Code", u"Species"), trees, query<ITable>(observed->objectClass())};
   const auto searchesFor = [&](const char16_t* fields) {
     observed->table().searches.clear();
     EXPECT_EQ(oidsOf(search(join, where(u"", fields))).size(), 1002u);
@@ -227,6 +248,9 @@ TEST_F(JoinInMemory, CopiesTheDestinationOnlyIfItIsSmall) {
   };
   EXPECT_EQ(searchesFor(u"Trees.OBJECTID, Pictures.Code"), 2u);  // one for the first batch, one for all rows
   EXPECT_EQ(searchesFor(u"*"), 3u);                              // one for an attempt to copy, and one for all keys
+  join.relationshipClass = relate(trees, observed->objectClass(), u"Species", u"Code");
+  const Without<IRowLookupFactory> limited(pictures);
+  EXPECT_LT(searchesFor(u"*"), 20u) << "each search reads all pictures";
 }
 
 // They are found by their keys, and read one by one.

@@ -30,9 +30,11 @@ std::optional<size_t> sizeOfContent(const VARIANT& value) {
 
 }  // namespace
 
-CopiedRows::CopiedRows(KeyField key, IQueryFilter& filter, std::vector<int32_t> fields, bool keepsAll)
+CopiedRows::CopiedRows(KeyField key, IQueryFilter& filter, std::vector<int32_t> fields, bool keepsAll,
+                       const KeySearch* wanted, size_t mostBytes)
     : key_(std::move(key)),
       fields_(std::move(fields)),
+      mostBytes_(mostBytes),
       slots_(ask(*ask(key_.table(), &ITable::get_Fields), &IFields::get_FieldCount), -1) {
   for (int32_t slot = 0; const int32_t field : fields_) {
     if (std::cmp_greater_equal(field, slots_.size())) throw Failure(error::CursorInvalidated);  // a field was deleted
@@ -40,7 +42,10 @@ CopiedRows::CopiedRows(KeyField key, IQueryFilter& filter, std::vector<int32_t> 
   }
   check(filter.put_SubFields(BString(listFields(*ask(table(), &ITable::get_Fields), fields_))));
   Ref<ICursor> rows;
-  check(table().Search(&filter, VARIANT_TRUE, rows.out()));
+  if (wanted)
+    rows = wanted->open(&filter, VARIANT_TRUE);
+  else
+    check(table().Search(&filter, VARIANT_TRUE, rows.out()));
   Variant value;
   for (Ref<IRow> row; areComplete() && fetchRow(*rows, row);) {
     check(row->get_Value(key_.index(), value.out()));

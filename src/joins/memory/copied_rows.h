@@ -9,7 +9,7 @@
 #include <vorn/ref.h>
 #include <vorn/tables.h>
 
-#include "core/relationships/relation_key.h"
+#include "core/relationships/key_search.h"
 #include "platform/answer.h"
 #include "platform/component.h"
 
@@ -20,12 +20,15 @@ class CopiedRows {
  public:
   using Position = uint32_t;
   static constexpr Position kNone = UINT32_MAX;
+  static constexpr size_t kMostBytes = 256 << 20;
 
-  // Reads the values of these fields in all rows that match the filter, which may be changed. Rows without a key are
-  // left out, and unless `keepsAll`, so are all but the first row of each key. Throws on a failure.
-  CopiedRows(KeyField key, IQueryFilter& filter, std::vector<int32_t> fields, bool keepsAll);
-  // False if reading stopped because the rows would take more than 256 MB. Then this object is of no use.
-  bool areComplete() const noexcept { return size_ <= kMostBytes; }
+  // Reads the values of these fields in all rows that match the filter, which may be changed, and, unless `wanted` is
+  // null, have one of its keys. Rows without a key are left out, and unless `keepsAll`, so are all but the first row of
+  // each key. Throws on a failure.
+  CopiedRows(KeyField key, IQueryFilter& filter, std::vector<int32_t> fields, bool keepsAll,
+             const KeySearch* wanted = nullptr, size_t mostBytes = kMostBytes);
+  // False if reading stopped because the rows would take more memory than that. Then this object is of no use.
+  bool areComplete() const noexcept { return size_ <= mostBytes_; }
   // False if this many rows with different keys exceed that limit whatever they contain.
   static bool mayFit(int64_t rows, size_t fields) noexcept { return rows * bytesFor(fields) <= kMostBytes; }
   int64_t keyCount() const noexcept { return std::ssize(byKey_); }
@@ -44,7 +47,6 @@ class CopiedRows {
  private:
   void add(IRow& row);
 
-  static constexpr size_t kMostBytes = 256 << 20;
   // The containers and the allocations of a row without the contents of its values.
   static constexpr size_t bytesFor(size_t fields) noexcept { return 100 + 32 * fields; }
 
@@ -53,6 +55,7 @@ class CopiedRows {
   };
   const KeyField key_;
   const std::vector<int32_t> fields_;
+  const size_t mostBytes_;
   std::vector<int32_t> slots_;   // for each field of the table, the position of its value in a row, or -1
   std::vector<Variant> values_;  // row by row
   std::vector<Position> next_;

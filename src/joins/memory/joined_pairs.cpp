@@ -67,17 +67,19 @@ bool isIndexed(const KeyField& key) {
 // Finds each related row by its key in a copy of the destination.
 class KeyedPairs final : public JoinedPairs {
  public:
-  KeyedPairs(KeyField sourceKey, bool isLeftOuter, Ref<ICursor> sources, VARIANT_BOOL recycling,
+  using NextSource = std::function<bool(Ref<IRow>& source)>;  // returns false at the end
+
+  KeyedPairs(KeyField sourceKey, bool isLeftOuter, NextSource nextSource, VARIANT_BOOL recycling,
              std::shared_ptr<const CopiedRows> rows)
       : isLeftOuter_(isLeftOuter),
         isRecycling_(recycling != VARIANT_FALSE),
         sourceKey_(std::move(sourceKey)),
-        sources_(std::move(sources)),
+        nextSource_(std::move(nextSource)),
         rows_(std::move(rows)) {}
 
   JoinedPair next() override {
     while (next_ == CopiedRows::kNone) {
-      if (!fetchRow(*sources_, source_)) return {};
+      if (!nextSource_(source_)) return {};
       if (keyIndex_ < 0) keyIndex_ = sourceKey_.indexIn(*source_);
       check(source_->get_Value(keyIndex_, key_.out()));
       next_ = rows_->find(key_);
@@ -95,7 +97,7 @@ class KeyedPairs final : public JoinedPairs {
   const bool isLeftOuter_, isRecycling_;
   const KeyField sourceKey_;
   int32_t keyIndex_ = -1;  // of that field in the rows
-  const Ref<ICursor> sources_;
+  const NextSource nextSource_;
   const std::shared_ptr<const CopiedRows> rows_;
   Ref<IRow> source_;
   Variant key_;
@@ -173,9 +175,9 @@ class LookedUpPairs final : public JoinedPairs {
   bool isUnpaired_ = false;            // whether the source has had no pair yet
 };
 
-// Asks the relationship class for the pairs of one batch of source rows after the other. All related rows of a batch
-// are in memory at once, so if a source row may have many of them, it is a batch of its own. Once it is clear that
-// there are many source rows, KeyedPairs or LookedUpPairs takes over, unless a relationship table relates the rows.
+// Searches the related rows of one batch of source rows after the other. If a source row may have many of them, their
+// values are copied for KeyedPairs; otherwise the relationship class returns the pairs. Once it is clear that there are
+// many source rows, KeyedPairs or LookedUpPairs finds all the others, unless a relationship table relates the rows.
 class BatchedPairs final : public JoinedPairs {
  public:
   BatchedPairs(const JoinSettings& join, const SearchPlan& plan, OpenSource openSource, VARIANT_BOOL recycling)
@@ -191,17 +193,21 @@ class BatchedPairs final : public JoinedPairs {
   }
 
   JoinedPair next() override {
-    while (!rest_) {
+    for (;;) {
+      if (delegate_) {
+        if (const JoinedPair pair = delegate_->next(); pair.source) return pair;
+        delegate_ = nullptr;
+      }
       if (source_) {
         IRow* const related = nextRelated();
         const bool isFirst = std::exchange(isNewSource_, false);
         if (related || (isFirst && plan_.isLeftOuter)) return {source_.get(), related};
       }
       if (nextOfBatch_ == batch_.size() && !startBatch()) return {};
-      if (!rest_) source_ = std::move(batch_[nextOfBatch_++]);
-      isNewSource_ = true;
+      if (delegate_) continue;
+      isNewSource_ = nextOfBatch(source_);
+      related_ = pairs_ ? nullptr : searchRelated(*source_);
     }
-    return rest_->next();
   }
 
  private:
@@ -229,32 +235,56 @@ class BatchedPairs final : public JoinedPairs {
                                                              plan_.destinationFields, joinsAllRelated(join_));
         requireCurrentFields(join_);
         if (rows->areComplete()) {
-          rest_ = std::make_unique<KeyedPairs>(sourceKey_, plan_.isLeftOuter, remainingSources(), recycling_, rows);
+          delegateTo(rows, [cursor = remainingSources()](Ref<IRow>& source) { return fetchRow(*cursor, source); });
           return true;
         }
         keyCount = rows->keyCount();
       }
       if (lookup) {
-        rest_ = std::make_unique<LookedUpPairs>(join_, plan_, sourceKey_, destinationKey_, remainingSources(), lookup);
+        delegate_ =
+            std::make_unique<LookedUpPairs>(join_, plan_, sourceKey_, destinationKey_, remainingSources(), lookup);
         requireCurrentFields(join_);
         return true;
       }
       // Each batch may read the whole destination, so make the batches as large as the memory allows.
       constexpr int64_t kCopiesPerRow = 16;  // more than enough to take the memory of a pair of row objects
-      batchSize_ = std::max(batchSize_, keyCount / kCopiesPerRow);
+      batchSize_ = std::max<int64_t>(join_.batchSize, keyCount / kCopiesPerRow);
+      copiesBatches_ = false;
       sourcesWorthCopying_ = INT64_MAX;
     }
     readBatch();
     if (batch_.empty()) return false;
-    related_ = batchSize_ == kOneByOne ? searchRelated(*batch_.front()) : nullptr;
-    if (!related_) enumeratePairs();
+    if (copiesBatches_)
+      copyRelated();
+    else
+      enumeratePairs();
     requireCurrentFields(join_);
     return true;
   }
 
+  void delegateTo(std::shared_ptr<const CopiedRows> rows, KeyedPairs::NextSource nextSource) {
+    delegate_ =
+        std::make_unique<KeyedPairs>(sourceKey_, plan_.isLeftOuter, std::move(nextSource), recycling_, std::move(rows));
+  }
+  // Copies the related rows of the batch. If there are too many, next() searches those of each source alone, as it does
+  // for the first source, so that the first row comes soon.
+  void copyRelated() {
+    constexpr size_t kBytesPerSource = 16 << 10;  // more rows take less time without a copy
+    if (batch_.size() > 1) {
+      KeySearch search(destinationKey_, batch_.size());
+      for (const Ref<IRow>& source : batch_) search.add(destinationKey_.usableKeyOf(sourceKey_.valueIn(*source)));
+      const auto rows =
+          std::make_shared<const CopiedRows>(destinationKey_, *selections::copyOfFilter(plan_.destinationFilter.get()),
+                                             plan_.destinationFields, true, &search, batch_.size() * kBytesPerSource);
+      if (!rows->areComplete()) return void(batchSize_ /= 8);
+      delegateTo(rows, [this](Ref<IRow>& source) { return nextOfBatch(source); });
+    }
+    batchSize_ = std::min<int64_t>(4 * batchSize_ + 3, join_.batchSize);
+  }
+
   Ref<ICursor> searchRelated(IRow& source) const {
     KeySearch search(destinationKey_);
-    if (const Variant value = sourceKey_.valueIn(source); canBeKey(value)) search.add(value);
+    search.add(destinationKey_.usableKeyOf(sourceKey_.valueIn(source)));
     return search.open(plan_.destinationFilter.get(), recycling_);
   }
   void enumeratePairs() {
@@ -266,6 +296,12 @@ class BatchedPairs final : public JoinedPairs {
     if (!pairs_) throw Failure(E_UNEXPECTED);
   }
 
+  // Returns false at the end.
+  bool nextOfBatch(Ref<IRow>& source) {
+    if (nextOfBatch_ == batch_.size()) return false;
+    source = std::move(batch_[nextOfBatch_++]);
+    return true;
+  }
   void readBatch() {
     // The first batches of a database are small, so that the first rows come soon.
     constexpr int32_t kDatabaseBatch = 500, kSmallBatch = 150;
@@ -281,13 +317,12 @@ class BatchedPairs final : public JoinedPairs {
 
   // Returns the number of source rows from which on copying the destination is faster than searching it.
   int64_t sourcesWorthCopying() {
-    const bool isOneByOne = batchSize_ == kOneByOne;
     if (!sourcesWorthCopying_ && !isIndexed(destinationKey_)) {
-      sourcesWorthCopying_ = isOneByOne ? 10 : 0;  // every search reads the whole table
+      sourcesWorthCopying_ = copiesBatches_ ? 10 : 0;  // every search reads the whole table
     } else if (!sourcesWorthCopying_) {
       int64_t count = 0;
       check(join_.destination->RowCount(nullptr, &count));
-      sourcesWorthCopying_ = count / (isOneByOne ? 64 : 16);  // the rows that are copied in the time of one search
+      sourcesWorthCopying_ = count / (copiesBatches_ ? 2 : 16);  // the rows that are copied in the time of one search
     }
     return *sourcesWorthCopying_;
   }
@@ -312,6 +347,7 @@ class BatchedPairs final : public JoinedPairs {
   // A batch needs row objects of its own, but recycled rows are much faster. So the search is opened again, and skips
   // the rows that were read already, provided that they are still the same number.
   Ref<ICursor> remainingSources() {
+    wasLastBatch_ = true;
     if (!canRepeatSources()) return sources_;
     Ref<ICursor> again = openSource_(recycling_);
     Ref<IRow> row;
@@ -333,8 +369,8 @@ class BatchedPairs final : public JoinedPairs {
   const VARIANT_BOOL recycling_;
   const Ref<ICursor> sources_;
 
-  static constexpr int64_t kOneByOne = 0;  // readBatch reads one row more than the batch size
-  int64_t batchSize_ = joinsAllRelated(join_) && keys_.areEqual ? kOneByOne : join_.batchSize;
+  bool copiesBatches_ = joinsAllRelated(join_) && keys_.areEqual;
+  int64_t batchSize_ = copiesBatches_ ? 0 : join_.batchSize;  // readBatch reads one row more
   std::vector<Ref<IRow>> batch_;
   size_t nextOfBatch_ = 0;
   bool wasLastBatch_ = false;
@@ -342,10 +378,10 @@ class BatchedPairs final : public JoinedPairs {
   std::optional<int64_t> sourcesWorthCopying_;   // null until it is needed
   Ref<IRow> source_;
   bool isNewSource_ = false;                // no pair of it has been returned
-  Ref<ICursor> related_;                    // the rows that are related to the only source of this batch, or null
+  Ref<ICursor> related_;                    // the rows that are related to this source, if it is searched alone
   Ref<IRelClassEnumRowPairs> pairs_;        // of this batch, in the order of its sources
   Ref<IRow> pairSource_, pairDestination_;  // the next pair, if it has been read already
-  std::unique_ptr<JoinedPairs> rest_;       // the pairs after the last batch
+  std::unique_ptr<JoinedPairs> delegate_;   // finds the pairs of this batch, or of all sources that are left
 };
 
 }  // namespace
