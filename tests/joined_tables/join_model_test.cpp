@@ -38,6 +38,7 @@ const char16_t* const kClauses[] = {
     u"COALESCE(Trees.Note, 'a') < 'm'",
     u"COALESCE(Parks.Note, 'a') < 'm'",
     u"Parks.Note < Trees.Note",
+    u"Parks.OBJECTID < 5",
     u"Trees.OBJECTID % 3 = 0 OR Parks.OBJECTID % 5 = 0",
     u"NOT (Trees.Note = 'Parks.Note' AND Parks.Code = 'b''c')",
     u"Trees.Code LIKE '%''%' AND Parks.Code LIKE '_%'",

@@ -122,6 +122,17 @@ TEST_F(JoinInMemory, AppliesEachClauseWhereItsColumnsAre) {
   }
 }
 
+// Otherwise a condition on the species would read all trees.
+TEST_F(JoinInMemory, FindsTheSourcesOfFewMatchingRowsByTheirKeys) {
+  addTrees(1000);
+  for (const char16_t* code : {u"t", u"b"}) insert(trees, {{}, Variant(60.0), Variant(code)});
+  check(trees->AddIndex(sample::index(u"BySpecies", {u"Species"}, false).get()));
+  const WatchedJoin watched(*this);
+  for (const Join& join : {speciesOfTrees(), watched.join})
+    EXPECT_EQ(oidsOf(search(join, where(u"Species.Code IN ('b', 't')"))), (Oids{2, 1006, 1007}));
+  EXPECT_EQ(std::ranges::count(watched.source().searches, u""), 0);
+}
+
 TEST_F(JoinInMemory, RefusesWhatItCannotApply) {
   struct {
     const char16_t* clause;

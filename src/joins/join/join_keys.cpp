@@ -1,7 +1,11 @@
 #include "joins/join/join_keys.h"
 
+#include <algorithm>
 #include <utility>
 
+#include "core/schema/field_lookup.h"
+#include "core/schema/table_indexes.h"
+#include "framework/text/text.h"
 #include "platform/answer.h"
 
 namespace vorn::joins {
@@ -21,6 +25,17 @@ bool relatesToMany(IRelationshipClass& relationshipClass, bool isForward) {
   const int32_t cardinality = ask(relationshipClass, &IRelationshipClass::get_Cardinality);
   if (cardinality == vornRelCardinalityOneToMany) return isForward;
   return cardinality != vornRelCardinalityOneToOne;
+}
+
+bool isIndexed(const KeyField& key) {
+  if (key.needsAllRows()) return false;
+  ITable& table = key.table();
+  if (ask(table, &ITable::get_HasOID) && FoldCaseEqual()(ask(table, &ITable::get_OIDFieldName).view(), key.name()))
+    return true;
+  return std::ranges::any_of(indexesOf(table), [&](const Ref<IIndex>& index) {
+    const Ref<IFields> fields = ask(*index, &IIndex::get_Fields);
+    return fields && fieldIndexOf(*fields, key.name()) == 0;
+  });
 }
 
 }  // namespace vorn::joins

@@ -5,6 +5,8 @@
 
 #include <vorn/relationships.h>
 
+#include "core/relationships/relation_key.h"
+
 namespace vorn::joins {
 
 // The names of the key fields in the two tables.
@@ -17,5 +19,8 @@ JoinKeys joinKeysOf(IRelationshipClass& relationshipClass, bool isForward);
 
 // Whether several destination rows may be related to a source row.
 bool relatesToMany(IRelationshipClass& relationshipClass, bool isForward);
+
+// Whether the table finds the rows with a key without reading all rows.
+bool isIndexed(const KeyField& key);
 
 }  // namespace vorn::joins

@@ -9,8 +9,6 @@
 
 #include "core/errors.h"
 #include "core/relationships/key_search.h"
-#include "core/schema/field_lookup.h"
-#include "core/schema/table_indexes.h"
 #include "core/tables/searches.h"
 #include "core/tables/wrappers.h"
 #include "joins/join/join_keys.h"
@@ -51,18 +49,6 @@ class MappedPairs final : public JoinedPairs {
   const MappedDestination destinations_;
   Ref<IRow> source_, destination_;
 };
-
-// Whether the table finds the rows with a key without reading all rows.
-bool isIndexed(const KeyField& key) {
-  if (key.needsAllRows()) return false;
-  ITable& table = key.table();
-  if (ask(table, &ITable::get_HasOID) && FoldCaseEqual()(ask(table, &ITable::get_OIDFieldName).view(), key.name()))
-    return true;
-  return std::ranges::any_of(indexesOf(table), [&](const Ref<IIndex>& index) {
-    const Ref<IFields> fields = ask(*index, &IIndex::get_Fields);
-    return fields && fieldIndexOf(*fields, key.name()) == 0;
-  });
-}
 
 // Finds each related row by its key in a copy of the destination.
 class KeyedPairs final : public JoinedPairs {

@@ -42,6 +42,7 @@ void RelQueryCursor::open() {
   if (!plan_.sourceFilter) plan_ = joins::planSearch(join_, nullptr);
   sourceState_ = query<IJoinReadState>(join_.source);
   destinationState_ = query<IJoinReadState>(join_.destination);
+  if (!sourceSelection_ && !sourceIds_) joins::findSourcesByKey(join_, plan_);
   pairs_ = joins::openPairs(
       join_, plan_, [this](VARIANT_BOOL recycling) { return searchSource(recycling); }, recycling_);
   joins::requireCurrentFields(join_);

@@ -8,12 +8,14 @@
 #include <vorn/joined_tables.h>
 #include <vorn/time_values.h>
 
+#include "core/relationships/key_search.h"
 #include "core/schema/fetched_fields.h"
 #include "core/schema/field_lookup.h"
 #include "core/sql/sql.h"
 #include "core/sql/time_limit.h"
 #include "core/tables/filters.h"
 #include "core/tables/searches.h"
+#include "core/tables/wrappers.h"
 #include "core/workspace/workspaces.h"
 #include "joins/join/dialect.h"
 #include "joins/join/field_names.h"
@@ -227,6 +229,36 @@ std::shared_ptr<const JoinedFields> fetchedFields(const JoinSettings& join, IQue
 }
 
 SearchPlan planSearch(const JoinSettings& join, IQueryFilter* filter) { return SearchPlanner(join, filter).plan(); }
+
+void findSourcesByKey(const JoinSettings& join, SearchPlan& plan) {
+  const BString clause = ask(*plan.destinationFilter, &IQueryFilter::get_WhereClause);
+  const JoinKeys keys = joinKeysOf(*join.relationshipClass, join.isForward);
+  if (clause.empty() || !keys.areEqual || selections::FilterUse(*plan.sourceFilter).hasConditions() ||
+      joinedTable(join.source) || joinedTable(join.destination) || !ask(*join.source, &ITable::get_HasOID))
+    return;
+  KeyField sourceKey(*join.source, keys.source);
+  const KeyField destinationKey(*join.destination, keys.destination);
+  sourceKey.relateTo(destinationKey);
+  if (!isIndexed(sourceKey)) return;
+  int64_t sourceCount = 0, destinationCount = 0;
+  check(join.source->RowCount(nullptr, &sourceCount));
+  check(join.destination->RowCount(nullptr, &destinationCount));
+  if (destinationCount > sourceCount) return;  // finding the matching rows may take longer than reading the source
+
+  int64_t left = sourceCount / 100;  // the rows to read before this is given up
+  const Ref<IQueryFilter> matching = newFilter(sqlName(destinationKey.name()), clause.view());
+  limitTime(matching.get(), timeLimitOf(plan.destinationFilter.get()));
+  Ref<ICursor> rows;
+  check(join.destination->Search(matching.get(), VARIANT_TRUE, rows.out()));
+  KeySearch search(sourceKey);
+  for (Ref<IRow> row; fetchRow(*rows, row); search.add(sourceKey.usableKeyOf(destinationKey.valueIn(*row))))
+    if (--left < 0) return;
+  selections::Ids ids;
+  rows = search.open(newFilter(ask(*join.source, &ITable::get_OIDFieldName).view()).get(), VARIANT_TRUE);
+  for (Ref<IRow> row; fetchRow(*rows, row); ids.push_back(selections::objectIdOf(*row)))
+    if (--left < 0) return;
+  check(queryOrThrow<IQueryFilterFIDSet>(plan.sourceFilter)->putref_FIDSet(selections::idSetOf(ids).get()));
+}
 
 void requireCurrentFields(const JoinSettings& join) {
   if (!areUsable(*join.fields, *join.source, *join.destination)) throw Failure(error::CursorInvalidated);

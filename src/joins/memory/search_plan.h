@@ -33,6 +33,10 @@ struct SearchPlan {
 // an order by destination fields. Unknown sub-fields are ignored.
 SearchPlan planSearch(const JoinSettings& join, IQueryFilter* filter);
 
+// If only the destination has a condition, and few of its rows match, finds their source rows by an index on the key.
+// The search then reads these instead of the whole source.
+void findSourcesByKey(const JoinSettings& join, SearchPlan& plan);
+
 // Throws CursorInvalidated if the joined fields no longer describe the tables. Call this after each search, because a
 // table may discover only then that another process has changed its fields.
 void requireCurrentFields(const JoinSettings& join);
