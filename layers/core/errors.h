@@ -30,6 +30,11 @@ inline bool isSupported(HRESULT result) {
   return true;
 }
 
+template <HRESULT expected>
+constexpr bool isCode(HRESULT result) noexcept {
+  return result == expected;
+}
+
 // Like check, but ignores this one failure, and clears its description.
 //
 //   checkExcept<error::ItemNotFound>(catalog->GetItem(uuid, item.out()));  // `item` may be null then
@@ -46,14 +51,21 @@ HRESULT chainError(HRESULT result, std::u16string_view detail = {}) noexcept {
 
 // Runs a call that returns a result and does not throw, and leaves the thread's error information as it was before.
 // Otherwise the description of a failure that is ignored would seem to describe a later one, which has none.
-template <class Call>
-HRESULT keepingErrorInfo(Call&& call) noexcept {
+//
+// If only some failures are ignored, pass a function that accepts their codes, such as isCode<error::RowNotFound>. Any
+// other failure keeps its description.
+template <class Call, class IsIgnored>
+HRESULT keepingErrorInfo(Call&& call, IsIgnored&& isIgnored) noexcept {
   const uint32_t serial = failure::errorInfoSerial();
   Ref<IErrorInfo> cause;
   static_cast<void>(GetErrorInfo(0, cause.out()));
   const HRESULT result = call();
-  failure::restoreErrorInfo(cause.get(), serial);
+  if (succeeded(result) || isIgnored(result)) failure::restoreErrorInfo(cause.get(), serial);
   return result;
+}
+template <class Call>
+HRESULT keepingErrorInfo(Call&& call) noexcept {
+  return keepingErrorInfo(call, [](HRESULT) { return true; });
 }
 
 }  // namespace vorn

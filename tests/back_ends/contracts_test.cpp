@@ -639,6 +639,34 @@ TEST_F(BackEndTest, FailuresNameTheMissingInterface) {
   EXPECT_THAT(lastError(), HasSubstr("Interface not supported [IClassSubtypes]"));
 }
 
+// Its rows cannot be read any more.
+class LostTable final : public Implements<LostTable, Extends<WrappedTable>> {
+ public:
+  static constexpr ClassInfo about{.name = u"LostTable"};
+  explicit LostTable(const Ref<ITable>& table) : Implements(table, Wrapping()) {}
+  HRESULT GetRow(int64_t, IRow**) noexcept override { return fail(); }
+  HRESULT GetRows(VARIANT, VARIANT_BOOL, ICursor**) noexcept override { return fail(); }
+
+ private:
+  static HRESULT fail() noexcept { return refuse<ITable>(error::DatabaseError, u"The server was stopped."); }
+};
+
+TEST_F(BackEndTest, AnEditThatCannotReadItsRowsAgainSaysWhy) {
+  const auto table = make<LostTable, ITable>(trees_);
+  RowFactory factory(*table,
+                     {.rowClass = CLSID_Feature, .fields = fieldsOf(trees_), .oidField = kOid, .shapeField = kShape});
+  const auto rows = create<ISet>(CLSID_Set);
+  for (const int32_t id : {1, 2}) {  // a single row is read in another way than several
+    RowSlots slots(5);
+    slots.get()[kOid].value = Variant(id).detach();
+    slots.get()[kShape].value = Variant(point(id, 0)).detach();
+    const auto row = factory.make(std::move(slots));
+    check(rows->Add(row.get()));
+    EXPECT_EQ(query<IFeatureEdit>(row)->MoveRowSet(rows.get(), vectorOf(5, 0).get()), error::DatabaseError);
+    EXPECT_THAT(lastError(), HasSubstr("The server was stopped."));
+  }
+}
+
 TEST_F(BackEndTest, ARefusedIndexIsNotReportedAsAMissingTable) {
   const Unindexed limited(workspace_);
   const auto selection = create<ISelectionSetImpl>(CLSID_Selection);

@@ -30,7 +30,8 @@ SearchCursor::SearchCursor(Table& table, TableQuery query, std::vector<int64_t> 
 Ref<IRow> SearchCursor::rowOfSession() {
   walk_.stay();  // looking the row up may end the walk's statement
   Ref<IRow> row;
-  const HRESULT found = keepingErrorInfo([&] { return table_->getWholeRow(walk_.id(), row.out()); });
+  const HRESULT found =
+      keepingErrorInfo([&] { return table_->getWholeRow(walk_.id(), row.out()); }, isCode<error::RowNotFound>);
   if (found != error::RowNotFound) check(found);
   if (row) requireSameFields(*fields(), *ask(*row, &IRow::get_Fields));
   walk_.next();

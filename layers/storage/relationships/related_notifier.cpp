@@ -87,7 +87,8 @@ void RelatedNotifier::beforeWrite(IRow& row) {
   if (!feature || !hasChangedShape(row)) return;
   Ref<IRow> stored;
   const int64_t id = requireObjectId(row);
-  const HRESULT found = keepingErrorInfo([&] { return table_.getWholeRow(id, stored.out()); });
+  const HRESULT found =
+      keepingErrorInfo([&] { return table_.getWholeRow(id, stored.out()); }, isCode<error::RowNotFound>);
   if (found == error::RowNotFound) return;  // a new row
   check(found);
   check(feature->PutShapeBeforeChange(ask(*query<IFeature>(stored), &IFeature::get_Shape).get()));

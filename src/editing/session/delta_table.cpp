@@ -242,7 +242,8 @@ bool DeltaTable::tryToLock() {
     int32_t id = registered ? ask(*registered, &IObjectClass::get_ObjectClassID) : -1;
     if (id < 0) id = static_cast<int32_t>(HashProc(edited_.name.view()));
     const HRESULT locked =
-        keepingErrorInfo([&] { return lock->Lock({}, vornApplockExclusive, kEditsResource, id, VARIANT_FALSE); });
+        keepingErrorInfo([&] { return lock->Lock({}, vornApplockExclusive, kEditsResource, id, VARIANT_FALSE); },
+                         isCode<error::LockRefused>);
     if (locked == error::LockRefused) return false;
     check(locked);
   } else if (edited_.workspace) {
@@ -355,7 +356,7 @@ IdSet DeltaTable::findIds(IQueryFilter* filter, int64_t most) const {
 Ref<IRow> DeltaTable::find(int64_t id) const {
   requireOpen();
   Ref<IRow> row;
-  const HRESULT found = keepingErrorInfo([&] { return table_->GetRow(id, row.out()); });
+  const HRESULT found = keepingErrorInfo([&] { return table_->GetRow(id, row.out()); }, isCode<error::RowNotFound>);
   if (found == error::RowNotFound) return nullptr;
   check(found);
   return row;

@@ -36,8 +36,9 @@ Ref<IRow> readAgain(IRow& row) {
   const bool hasId = ask(*table, &ITable::get_HasOID) && hasValue(keepingErrorInfo([&] { return row.get_OID(&id); }));
   if (hasId && id != -1) {
     Ref<IRow> read;
-    const HRESULT result = keepingErrorInfo([&] { return table->GetRow(id, read.out()); });
-    if (result != error::RowNotFound && !isUnsupported(result)) {
+    const auto isIgnored = [](HRESULT result) { return result == error::RowNotFound || isUnsupported(result); };
+    const HRESULT result = keepingErrorInfo([&] { return table->GetRow(id, read.out()); }, isIgnored);
+    if (!isIgnored(result)) {
       check(result);
       return read;
     }

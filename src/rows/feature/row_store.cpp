@@ -177,9 +177,11 @@ HRESULT RowStore::renewObjectId() noexcept {
 
 void RowStore::readAgain() {
   Ref<IRow> stored;
-  const HRESULT found = keepingErrorInfo([&] { return record().owner()->GetRow(record().oid(), stored.out()); });
   // The table refuses whatever comes next, or is a host's that reads no single rows.
-  if (found == error::RowNotFound || isUnsupported(found)) return;
+  const auto isIgnored = [](HRESULT result) { return result == error::RowNotFound || isUnsupported(result); };
+  const HRESULT found =
+      keepingErrorInfo([&] { return record().owner()->GetRow(record().oid(), stored.out()); }, isIgnored);
+  if (isIgnored(found)) return;
   check(found);
   takeOver(*stored);
 }
@@ -198,7 +200,8 @@ void RowStore::readAgainForEdit(std::span<Feature* const> rows) {
     const Ref<ITable>& table = rows.front()->owner();
     const Variant array = selections::idArrayOf(ids);
     Ref<ICursor> cursor;
-    const HRESULT opened = keepingErrorInfo([&] { return table->GetRows(array, VARIANT_FALSE, cursor.out()); });
+    const HRESULT opened =
+        keepingErrorInfo([&] { return table->GetRows(array, VARIANT_FALSE, cursor.out()); }, isUnsupported);
     if (!isUnsupported(opened)) {
       check(opened);
       Ref<IRow> stored;
