@@ -72,6 +72,14 @@ template <class I, class J>
 HRESULT answer(I** out, const Ref<J>& object) noexcept {
   return out ? answer(out, Ref<I>(object).detach()) : E_POINTER;
 }
+// Stores another interface of the object that the call returns, as a feature class does with the rows of its table.
+template <class I, class J, class Call>
+HRESULT answerAs(J** out, Call&& call) noexcept {
+  Ref<I> object;
+  const HRESULT result = call(object.out());
+  const HRESULT answered = failed(result) ? result : answer(out, query<J>(object));
+  return failed(answered) ? answered : result;
+}
 inline HRESULT answerText(BSTR* out, std::u16string_view text) noexcept {
   return out ? attempt([&] { *out = BString(text).detach(); }) : E_POINTER;
 }

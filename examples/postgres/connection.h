@@ -1,10 +1,22 @@
 // A connection to the server. Values reach it only as parameters, and names only in quotes.
+//
+// Outside a transaction, each statement commits by itself. There are three kinds of transactions:
+//   a client's   from begin to commit or rollBack
+//   changeAll    a few statements that take effect together. Inside another transaction, it is a savepoint. Its own
+//                transaction has the server's usual isolation level, because it does not depend on what was read
+//                before.
+//   the load     the rows of buffered insert cursors that are not committed yet. The connection commits them before it
+//                writes anything else.
+//
+// Once the connection is lost, every method throws error::DatabaseError. It is not opened again by itself, because an
+// open transaction, and whatever a client knows from it, is lost with it.
 #pragma once
 
 #include <libpq-fe.h>
 
 #include <memory>
 #include <optional>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -27,7 +39,7 @@ inline std::string place(Parameters& parameters, Parameter value) {
 
 class Rows {
  public:
-  explicit Rows(PGresult* result) : result_(result, PQclear) {}
+  explicit Rows(PGresult* result = nullptr) : result_(result, PQclear) {}
   int count() const { return PQntuples(result_.get()); }
   std::string command() const { return PQcmdStatus(result_.get()); }
   std::optional<std::string> at(int row, int column) const {
@@ -50,34 +62,60 @@ class Connection {
   // Runs an action of several statements. If it throws, none of them takes effect.
   template <class Action>
   void changeAll(Action&& action) {
-    const bool isNested = isInTransaction();
-    control(isNested ? "SAVEPOINT change" : "BEGIN");
-    try {
-      action();
-      control(isNested ? "RELEASE change" : "COMMIT");
-    } catch (...) {
-      control(isNested ? "ROLLBACK TO change" : "ROLLBACK");
-      if (isNested) control("RELEASE change");
-      throw;
-    }
+    commitLoad();
+    group(action);
   }
-  // Runs a command that begins or ends a transaction or a savepoint, or that sets an option.
-  void control(const std::string& command);
+
+  // A client's transaction.
+  void begin();
+  void commit();  // rolls back if it fails
+  void rollBack() { execute("ROLLBACK"); }
+  bool isInTransaction() const;
+  // Runs a command that begins a transaction, or that sets, releases or returns to a savepoint.
+  void control(const std::string& command) { execute(command); }
+
+  // Inserts a row for a buffered cursor. If it fails outside a client's transaction, the load is rolled back.
+  Rows load(const std::string& statement, const Parameters& parameters);
+  void commitLoad();
+  struct Load {
+    bool isLost = false;
+  };
+  const std::shared_ptr<Load>& openLoad() const { return load_; }  // null if every row is committed
+
   // Each grows with the commands of this connection that may have done so.
   struct Changes {
     uint64_t writes = 0, removals = 0, rollbacks = 0;
   };
   const Changes& changes() const { return changes_; }
-  bool isInTransaction() const { return PQtransactionStatus(connection_.get()) != PQTRANS_IDLE; }
 
  private:
-  Rows execute(const std::string& statement, const Parameters& parameters);
+  Rows execute(const std::string& statement, const Parameters& parameters = {});
+  void requireConnection(const std::string& reason = {}) const;
+  bool isIdle() const { return PQtransactionStatus(connection_.get()) == PQTRANS_IDLE; }
+  template <class Action>
+  void group(Action&& action) {
+    const bool isNested = !isIdle();
+    control(isNested ? "SAVEPOINT change" : "BEGIN");
+    try {
+      action();
+      if (isNested) control("RELEASE change");
+    } catch (...) {
+      control(isNested ? "ROLLBACK TO change" : "ROLLBACK");
+      if (isNested) control("RELEASE change");
+      throw;
+    }
+    if (!isNested) commit();
+  }
 
   std::unique_ptr<PGconn, decltype(&PQfinish)> connection_;
   Changes changes_;
+  bool isLost_ = false;
+  std::shared_ptr<Load> load_;
 };
 
 // Returns the name of a table or column in quotes.
 std::string quoteName(std::string_view name);
+// A value of the type bigint[].
+std::string arrayText(std::span<const int64_t> numbers);
 
 }  // namespace postgres

@@ -45,10 +45,10 @@ Condition readFilter(IQueryFilter* filter, const Ref<ISpatialReference>& stored)
   if (const auto restricted = query<IQueryFilterFIDSet>(filter)) check(restricted->get_FIDSet(ids.out()));
   if (ids) {
     Ref<IEnumIDs> each;
-    std::string list;
+    std::vector<int64_t> list;
     check(ids->get_IDs(each.out()));
-    for (int64_t id = 0; fetched(each->Next(&id));) list += (list.empty() ? "" : ",") + std::to_string(id);
-    condition.where += " AND objectid = ANY(" + place(condition.parameters, {"{" + list + "}"}) + "::bigint[])";
+    for (int64_t id = 0; fetched(each->Next(&id));) list.push_back(id);
+    condition.where += " AND objectid = ANY(" + place(condition.parameters, {arrayText(list)}) + "::bigint[])";
   }
 
   const auto spatial = query<ISpatialFilter>(filter);

@@ -11,18 +11,48 @@ namespace {
 static_assert(std::endian::native == std::endian::little, "The bytes would have to be reversed.");
 constexpr uint8_t kLittleEndian = 1;
 enum Type : uint32_t { Point = 1, LineString = 2, Polygon = 3, MultiLineString = 5 };
+constexpr uint32_t kWithZ = 1000, kWithM = 2000;  // are added to the type
 
 class Writer {
  public:
+  explicit Writer(IGeometry& shape) {
+    check(query<IZAware>(&shape)->get_ZAware(&hasZ_));
+    check(query<IMAware>(&shape)->get_MAware(&hasM_));
+  }
   template <class T>
   void put(T value) {
     bytes.append(reinterpret_cast<const char*>(&value), sizeof value);
   }
   void begin(Type type) {
     put(kLittleEndian);
-    put<uint32_t>(type);
+    put<uint32_t>(type + (hasZ_ ? kWithZ : 0) + (hasM_ ? kWithM : 0));
+  }
+  void putPoint(IPoint& point) {
+    double x = 0, y = 0, z = 0, m = 0;
+    check(point.QueryCoords(&x, &y));
+    check(point.get_Z(&z));
+    check(point.get_M(&m));
+    put(x), put(y);
+    if (hasZ_) put(z);
+    if (hasM_) put(m);
+  }
+  // The last point of a ring repeats the first one in WKB, but not in an IPointCollection.
+  void putPoints(IGeometry& part, bool isRing) {
+    const auto points = query<IPointCollection>(&part);
+    int32_t count = 0;
+    check(points->get_PointCount(&count));
+    const int32_t written = isRing && count > 0 ? count + 1 : count;
+    put<uint32_t>(written);
+    for (int32_t i = 0; i < written; ++i) {
+      Ref<IPoint> point;
+      check(points->get_Point(i % count, point.out()));
+      putPoint(*point);
+    }
   }
   std::string bytes;
+
+ private:
+  VARIANT_BOOL hasZ_ = VARIANT_FALSE, hasM_ = VARIANT_FALSE;
 };
 
 class Reader {
@@ -36,46 +66,64 @@ class Reader {
     bytes_.remove_prefix(sizeof value);
     return value;
   }
-  uint32_t begin() {
+  Type begin() {
     if (take<uint8_t>() != kLittleEndian) throw Failure{error::DatabaseError, "A shape has another byte order."};
-    return take<uint32_t>();
+    const auto type = take<uint32_t>();
+    hasZ_ = type / kWithZ % 2 == 1;
+    hasM_ = type / kWithM % 2 == 1;
+    return static_cast<Type>(type % kWithZ);
   }
-  std::vector<WKSPoint> takePoints() {
-    std::vector<WKSPoint> points;
-    for (uint32_t left = take<uint32_t>(); left > 0; --left) points.push_back(take<WKSPoint>());
-    return points;
+  template <class I>
+  Ref<I> makeShape(const Guid& clsid) const {
+    const auto shape = make<I>(clsid);
+    if (hasZ_) check(query<IZAware>(shape)->put_ZAware(VARIANT_TRUE));
+    if (hasM_) check(query<IMAware>(shape)->put_MAware(VARIANT_TRUE));
+    return shape;
+  }
+  Ref<IPoint> takePoint() {
+    const auto point = makeShape<IPoint>(CLSID_Point);
+    const auto [x, y] = take<WKSPoint>();
+    check(point->PutCoords(x, y));
+    if (hasZ_) check(point->put_Z(take<double>()));
+    if (hasM_) check(point->put_M(take<double>()));
+    return point;
+  }
+  Ref<IGeometry> takePart(bool isRing) {
+    const auto part = makeShape<IGeometry>(isRing ? CLSID_Ring : CLSID_Path);
+    const auto points = query<IPointCollection>(part);
+    std::vector<WKSPoint> positions;  // which are much faster to add than points, but have no Z and M
+    for (auto left = take<uint32_t>(); left > 0; --left) {
+      const bool isRepeated = isRing && left == 1;
+      if (!hasZ_ && !hasM_) {
+        positions.push_back(take<WKSPoint>());
+        if (isRepeated) positions.pop_back();
+      } else if (const Ref<IPoint> point = takePoint(); !isRepeated) {
+        check(points->AddPoint(point.get(), nullptr, nullptr));
+      }
+    }
+    check(points->AddWKSPoints(static_cast<int32_t>(positions.size()), positions.data()));
+    return part;
   }
 
  private:
   std::string_view bytes_;
+  bool hasZ_ = false, hasM_ = false;
 };
-
-// The last point of a ring repeats the first one in WKB, but not in an IPointCollection.
-std::vector<WKSPoint> pointsOf(IGeometry& part, bool isRing) {
-  const auto collection = query<IPointCollection>(&part);
-  int32_t count = 0;
-  check(collection->get_PointCount(&count));
-  std::vector<WKSPoint> points(count);
-  check(collection->QueryWKSPoints(0, count, points.data()));
-  if (isRing && count > 0) points.push_back(points.front());
-  return points;
-}
 
 }  // namespace
 
 std::string toWkb(IGeometry& shape) {
-  Writer out;
+  Writer out(shape);
   vornGeometryType type{};
   check(shape.get_GeometryType(&type));
   if (type == vornGeometryPoint) {
-    WKSPoint point;
-    check(query<IPoint>(&shape)->QueryCoords(&point.X, &point.Y));
     out.begin(Point);
-    out.put(point);
+    out.putPoint(*query<IPoint>(&shape));
     return out.bytes;
   }
   const bool isPolygon = type == vornGeometryPolygon;
-  if (!isPolygon && type != vornGeometryPolyline) throw Failure{error::NotSupported, "The shape has another type."};
+  if (!isPolygon && type != vornGeometryPolyline)
+    throw Failure{error::GeometryTypeUnsupported, "Only points, polylines and polygons can be stored."};
   const auto parts = query<IGeometryCollection>(&shape);
   int32_t count = 0;
   check(parts->get_GeometryCount(&count));
@@ -84,33 +132,23 @@ std::string toWkb(IGeometry& shape) {
   for (int32_t i = 0; i < count; ++i) {
     Ref<IGeometry> part;
     check(parts->get_Geometry(i, part.out()));
-    const std::vector<WKSPoint> points = pointsOf(*part, isPolygon);
     if (!isPolygon) out.begin(LineString);
-    out.put(static_cast<uint32_t>(points.size()));
-    for (const WKSPoint& point : points) out.put(point);
+    out.putPoints(*part, isPolygon);
   }
   return out.bytes;
 }
 
 Ref<IGeometry> fromWkb(std::string_view bytes) {
   Reader in(bytes);
-  const uint32_t type = in.begin();
-  if (type == Point) {
-    const auto [x, y] = in.take<WKSPoint>();
-    const auto point = make<IPoint>(CLSID_Point);
-    check(point->PutCoords(x, y));
-    return point;
-  }
+  const Type type = in.begin();
+  if (type == Point) return in.takePoint();
   const bool isPolygon = type == Polygon;
-  if (!isPolygon && type != MultiLineString) throw Failure{error::NotSupported, "A stored shape has another type."};
-  const auto shape = make<IGeometry>(isPolygon ? CLSID_Polygon : CLSID_Polyline);
-  for (uint32_t left = in.take<uint32_t>(); left > 0; --left) {
+  if (!isPolygon && type != MultiLineString)
+    throw Failure{error::GeometryTypeUnsupported, "A stored shape has another type."};
+  const auto shape = in.makeShape<IGeometry>(isPolygon ? CLSID_Polygon : CLSID_Polyline);
+  for (auto left = in.take<uint32_t>(); left > 0; --left) {
     if (!isPolygon) in.begin();
-    std::vector<WKSPoint> points = in.takePoints();
-    if (isPolygon && !points.empty()) points.pop_back();
-    const auto part = make<IGeometry>(isPolygon ? CLSID_Ring : CLSID_Path);
-    check(query<IPointCollection>(part)->AddWKSPoints(static_cast<int32_t>(points.size()), points.data()));
-    check(query<IGeometryCollection>(shape)->AddGeometry(part.get(), nullptr, nullptr));
+    check(query<IGeometryCollection>(shape)->AddGeometry(in.takePart(isPolygon).get(), nullptr, nullptr));
   }
   return shape;
 }

@@ -7,8 +7,9 @@
 
 namespace postgres {
 
-// Writes points, polylines and polygons, without Z and M. All rings of a polygon are written as one WKB polygon. This
-// library finds out by itself which rings are holes; for other programs, write several outer rings as a MultiPolygon.
+// Writes points, polylines and polygons, with their Z and M. All rings of a polygon are written as one WKB polygon.
+// This library finds out by itself which rings are holes; for other programs, write several outer rings as a
+// MultiPolygon.
 std::string toWkb(IGeometry& shape);
 Ref<IGeometry> fromWkb(std::string_view bytes);
 

@@ -12,19 +12,6 @@
 namespace postgres {
 namespace {
 
-vornFieldType fieldTypeOf(std::string_view type) {
-  if (type == "smallint") return vornFieldTypeSmallInteger;
-  if (type == "integer") return vornFieldTypeInteger;
-  if (type == "bigint") return vornFieldTypeBigInteger;
-  if (type == "real") return vornFieldTypeSingle;
-  if (type == "double precision" || type == "numeric") return vornFieldTypeDouble;
-  if (type == "timestamp without time zone") return vornFieldTypeDate;
-  if (type == "date") return vornFieldTypeDateOnly;
-  if (type == "time without time zone") return vornFieldTypeTimeOnly;
-  if (type == "uuid") return vornFieldTypeGUID;
-  return vornFieldTypeString;
-}
-
 double numberOf(const std::string& text) {
   double number = 0;
   std::from_chars(text.data(), text.data() + text.size(), number);
@@ -43,60 +30,37 @@ std::string bytesOf(const std::string& text) {
 
 // --- Fields --------------------------------------------------------------------------------------
 
-Table::Table(Ref<IWorkspace> workspace, std::shared_ptr<Connection> connection, std::string name)
-    : workspace_(std::move(workspace)), connection_(std::move(connection)), name_(std::move(name)) {
-  const Rows found = connection_->run(
-      "SELECT attname, atttypid::regtype, attnotnull, col_description(attrelid, attnum), typcategory IN ('B', 'E') "
-      "FROM pg_attribute JOIN pg_type ON pg_type.oid = atttypid "
-      "WHERE attrelid = $1::regclass AND attnum > 0 AND NOT attisdropped ORDER BY attnum",
-      {{quoteName(name_)}});
+Table::Table(Ref<IWorkspace> workspace, std::shared_ptr<Connection> connection, std::string_view name)
+    : workspace_(std::move(workspace)), connection_(std::move(connection)), name_(findTable(*connection_, name)) {
+  const Rows found = columnsOf(*connection_, name_);
   const auto fields = make<IFieldsEdit>(CLSID_Fields);
   std::string columns;
   for (int i = 0; i < found.count(); ++i) {
     const std::string column = *found.at(i, 0);
     const bool isBooleanOrEnum = found.at(i, 4) == "t";
     columns += (i ? ", " : "") + quoteName(column) + (isBooleanOrEnum ? "::text AS " + quoteName(column) : "");
-    if (column != "shape_box")
-      addColumn(*fields, column, *found.at(i, 1), found.at(i, 2) == "f", found.at(i, 3).value_or(""));
+    if (column == "shape_box") continue;
+    int32_t known = -1, valueType = 0;
+    vornFieldType type{};
+    check(fields->FindField(BString(utf16(column)), &known));
+    if (known >= 0) throw Failure{error::FieldExists, "Two columns differ only in the case of their name, " + column};
+    const Ref<IField> field = fieldOf(found, i);
+    check(field->get_Type(&type));
+    check(field->get_VarType(&valueType));
+    check(fields->AddField(field.get()));
+    if (type == vornFieldTypeOID) oidField_ = static_cast<int32_t>(columns_.size()), valueType = VT_I8;
+    if (type == vornFieldTypeGeometry) {
+      Ref<IGeometryDef> shapes;
+      shapeField_ = static_cast<int32_t>(columns_.size());
+      check(field->get_GeometryDef(shapes.out()));
+      check(shapes->get_GeometryType(&shapeType_));
+      static_cast<void>(shapes->get_SpatialReference(reference_.out()));  // fails if there is none
+    }
+    columns_.push_back({column, type, static_cast<VARTYPE>(valueType)});
   }
   source_ = "(SELECT " + columns + " FROM " + quoteName(name_) + ") AS " + quoteName(name_);
   if (oidField_ < 0) throw Failure{error::NoOidField, "The table " + name_ + " has no column objectid."};
   fields_ = fields;
-}
-
-void Table::addColumn(IFieldsEdit& fields, const std::string& name, std::string_view type, bool isNullable,
-                      const std::string& comment) {
-  const auto index = static_cast<int32_t>(columns_.size());
-  const auto field = make<IFieldEdit>(CLSID_Field);
-  int32_t known = -1;
-  check(fields.FindField(BString(utf16(name)), &known));
-  if (known >= 0) throw Failure{error::FieldExists, "Two columns differ only in the case of their name, " + name + "."};
-  check(field->put_Name(BString(utf16(name))));
-  if (name == "objectid") {
-    oidField_ = index;
-    check(field->put_Type(vornFieldTypeOID));
-    columns_.push_back({name, VT_I8});
-  } else if (name == "shape") {
-    shapeField_ = index;
-    const auto shapes = make<IGeometryDefEdit>(CLSID_GeometryDef);
-    check(shapes->put_GeometryType(comment.starts_with("polygon")    ? vornGeometryPolygon
-                                   : comment.starts_with("polyline") ? vornGeometryPolyline
-                                                                     : vornGeometryPoint));
-    if (const size_t blank = comment.find(' '); blank != comment.npos)
-      check(make<ISpatialReferenceMaker>(CLSID_SpatialReferenceFactory)
-                ->CreateFromText(BString(utf16(comment.substr(blank + 1))), reference_.out()));
-    if (reference_) check(shapes->putref_SpatialReference(reference_.get()));
-    check(field->put_Type(vornFieldTypeGeometry));
-    check(field->putref_GeometryDef(shapes.get()));
-    columns_.push_back({name, VT_UNKNOWN});
-  } else {
-    int32_t valueType = 0;
-    check(field->put_Type(fieldTypeOf(type)));
-    check(field->put_IsNullable(flag(isNullable)));
-    check(field->get_VarType(&valueType));
-    columns_.push_back({name, static_cast<VARTYPE>(valueType), type == "uuid"});
-  }
-  check(fields.AddField(field.get()));
 }
 
 // Joins look up the rows of a table one by one only if its key has an index. Those of several columns are left out.
@@ -137,45 +101,73 @@ HRESULT Table::get_CLSID(IUID** clsid) noexcept {
 
 // --- Reading -------------------------------------------------------------------------------------
 
-Rows Table::select(const Condition& condition) const {
+std::vector<int64_t> Table::find(const Condition& condition) const {
+  const Rows found = connection_->run("SELECT objectid FROM " + source_ + " WHERE " + condition.where + condition.order,
+                                      condition.parameters);
+  std::vector<int64_t> ids;
+  for (int i = 0; i < found.count(); ++i) ids.push_back(std::stoll(*found.at(i, 0)));
+  return ids;
+}
+
+std::string Table::columnList() const {
   std::string list;
-  for (const Column& column : columns_) {
-    const std::string name = quoteName(column.name);
+  for (const Field& field : columns_) {
+    const std::string name = quoteName(field.column);
     const std::string text = name + "::text";  // without the blanks that fill up a value of type character
-    list += (list.empty() ? "" : ", ") + (column.isGuid            ? "'{' || upper(" + text + ") || '}'"
-                                          : column.type == VT_BSTR ? text
-                                                                   : name);
+    list += (list.empty() ? "" : ", ") + (field.type == vornFieldTypeGUID ? "'{' || upper(" + text + ") || '}'"
+                                          : field.valueType == VT_BSTR    ? text
+                                                                          : name);
   }
-  return connection_->run("SELECT " + list + " FROM " + source_ + " WHERE " + condition.where + condition.order,
+  return list;
+}
+
+// With LIMIT alone, the server would look for the quickest way to the first rows. If there are few, it would then read
+// the whole table instead of an index.
+Rows Table::readFirst(const Condition& condition, int most) const {
+  return connection_->run("WITH found AS MATERIALIZED (SELECT " + columnList() + " FROM " + source_ + " WHERE " +
+                              condition.where + condition.order + ") SELECT * FROM found LIMIT " + std::to_string(most),
                           condition.parameters);
 }
 
-Variant Table::valueOf(const Column& column, const std::optional<std::string>& text) const {
+Rows Table::read(std::span<const int64_t> ids) const {
+  return connection_->run("SELECT " + columnList() + " FROM " + quoteName(name_) +
+                              " WHERE objectid = ANY($1::bigint[]) "
+                              "ORDER BY array_position($1::bigint[], objectid::bigint)",
+                          {{arrayText(ids)}});
+}
+
+Variant Table::valueOf(const Field& field, const std::optional<std::string>& text) const {
   if (!text) return Variant::null();
-  if (column.type == VT_UNKNOWN) {
+  if (field.type == vornFieldTypeGeometry) {
     const Ref<IGeometry> shape = fromWkb(bytesOf(*text));
     check(shape->putref_SpatialReference(reference_.get()));
     return shape;
   }
+  if (field.type == vornFieldTypeBlob) {
+    const auto blob = make<IByteBufferStream>(CLSID_MemoryStream);
+    const std::string bytes = bytesOf(*text);
+    check(blob->ImportFromMemory(bytes.data(), static_cast<uint32_t>(bytes.size())));
+    return blob;
+  }
   std::string known = *text;
-  const bool hasYear = column.type == VT_DATE && known.find(':') != 2;  // unlike a time of day
+  const bool hasYear = field.valueType == VT_DATE && known.find(':') != 2;  // unlike a time of day
   // The first and the last date that this library has stand for all dates before and after, which include infinity.
   if (hasYear && (known < "0100" || known.ends_with("BC")))
     known = "0100-01-01";
   else if (hasYear && known.find('-') != 4)
     known = "9999-12-31";
-  else if (column.type != VT_BSTR && known.ends_with("Infinity"))
+  else if (field.valueType != VT_BSTR && known.ends_with("Infinity"))
     known = known.front() == '-' ? "-INF" : "INF";
   const Variant given(utf16(known));
   Variant value;
-  if (const HRESULT converted = VariantChangeTypeEx(&value, &given, kAnyLocale, 0, column.type); failed(converted))
-    throw Failure{converted, "The column " + column.name + " has the value " + *text + ", which the library lacks."};
+  if (const HRESULT converted = VariantChangeTypeEx(&value, &given, kAnyLocale, 0, field.valueType); failed(converted))
+    throw Failure{converted, "The column " + field.column + " has the value " + *text + ", which the library lacks."};
   return value;
 }
 
 Ref<IRow> Table::makeRow(const Rows& rows, int at, const Condition& condition) {
   std::vector<Variant> values;
-  for (const Column& column : columns_) values.push_back(valueOf(column, rows.at(at, static_cast<int>(values.size()))));
+  for (const Field& field : columns_) values.push_back(valueOf(field, rows.at(at, static_cast<int>(values.size()))));
   if (shapeField_ >= 0 && (condition.area || condition.reference)) {
     const auto shape = values[shapeField_].vt == VT_UNKNOWN ? query<IGeometry>(values[shapeField_].punkVal) : nullptr;
     VARIANT_BOOL isInside = VARIANT_TRUE;
@@ -204,11 +196,9 @@ Ref<IRow> Table::newRow(std::vector<Variant> values) {
 
 HRESULT Table::GetRow(int64_t oid, IRow** row) noexcept {
   return attempt([&] {
-    Condition condition;
-    condition.where = "objectid = " + place(condition.parameters, {std::to_string(oid)});
-    const Rows found = select(condition);
+    const Rows found = read({&oid, 1});
     if (found.count() == 0) throw Failure{error::RowNotFound, "There is no row " + std::to_string(oid) + "."};
-    check(answer(row, makeRow(found, 0, condition)));
+    check(answer(row, makeRow(found, 0, {})));
   });
 }
 
@@ -217,8 +207,8 @@ HRESULT Table::RowCount(IQueryFilter* filter, int64_t* count) noexcept {
     int64_t found = 0;
     const Condition condition = readFilter(filter, reference_);
     if (condition.area) {
-      const Rows rows = select(condition);
-      for (int i = 0; i < rows.count(); ++i) found += makeRow(rows, i, condition) != nullptr;
+      const Ref<ICursor> rows = openCursor(this, condition, false);
+      for (Ref<IRow> row; fetched(rows->NextRow(row.out()));) ++found;
     } else {
       const Rows rows =
           connection_->run("SELECT count(*) FROM " + source_ + " WHERE " + condition.where, condition.parameters);
@@ -238,28 +228,24 @@ HRESULT Table::Search(IQueryFilter* filter, VARIANT_BOOL, ICursor** cursor) noex
 HRESULT Table::Update(IQueryFilter* filter, VARIANT_BOOL, ICursor** cursor) noexcept {
   return attempt([&] { check(answer(cursor, open(filter, true))); });
 }
-HRESULT Table::Insert(VARIANT_BOOL, ICursor** cursor) noexcept {
-  return attempt([&] { check(answer(cursor, openInsertCursor(this))); });
+HRESULT Table::Insert(VARIANT_BOOL buffered, ICursor** cursor) noexcept {
+  return attempt([&] { check(answer(cursor, openInsertCursor(this, buffered != VARIANT_FALSE))); });
 }
 
 HRESULT Table::GetRows(VARIANT oids, VARIANT_BOOL, ICursor** cursor) noexcept {
   return attempt([&] {
-    Condition condition;
     const bool isWide = oids.vt == (VT_ARRAY | VT_I8);
     if (!isWide && oids.vt != (VT_ARRAY | VT_I4)) throw Failure{E_INVALIDARG, "The ObjectIDs are no array."};
-    std::string list;
+    std::vector<int64_t> ids;
     void* data = nullptr;
     int32_t first = 0, last = -1;
     check(SafeArrayGetLBound(oids.parray, 1, &first));
     check(SafeArrayGetUBound(oids.parray, 1, &last));
     check(SafeArrayAccessData(oids.parray, &data));
     for (int32_t i = 0; i <= last - first; ++i)
-      list += (i ? "," : "") + std::to_string(isWide ? static_cast<int64_t*>(data)[i] : static_cast<int32_t*>(data)[i]);
+      ids.push_back(isWide ? static_cast<int64_t*>(data)[i] : static_cast<int32_t*>(data)[i]);
     check(SafeArrayUnaccessData(oids.parray));
-    const std::string ids = place(condition.parameters, {"{" + list + "}"}) + "::bigint[]";
-    condition.where = "objectid = ANY(" + ids + ")";
-    condition.order = " ORDER BY array_position(" + ids + ", objectid::bigint)";
-    check(answer(cursor, openCursor(this, std::move(condition), false)));
+    check(answer(cursor, openCursor(this, std::move(ids), {})));
   });
 }
 
@@ -309,7 +295,7 @@ HRESULT Table::get_FullName(IName** name) noexcept {
   return attempt([&] {
     Ref<IName> workspace;
     check(query<IDataset>(workspace_)->get_FullName(workspace.out()));
-    const auto made = make<IDatasetName>(CLSID_TableName);
+    const auto made = make<IDatasetName>(hasShapes() ? CLSID_FeatureClassName : CLSID_TableName);
     check(made->put_Name(BString(utf16(name_))));
     check(made->putref_WorkspaceName(query<IWorkspaceName>(workspace).get()));
     check(answer(name, query<IName>(made)));

@@ -1,20 +1,14 @@
-// A table of the database, as the library sees it. Its columns:
-//
-//   objectid   the ObjectID: a primary key whose values come from a sequence (bigserial)
-//   shape      optional, of type bytea: the shapes. The column has a comment with their type and coordinate system,
-//              such as 'point EPSG:25832'.
-//   shape_box  only with `shape`, of type box and with a GiST index: the bounds of the shapes. It is no field.
-//
-// Columns of any other name are fields. Those of type numeric become doubles, which keep 15 digits, and those of a type
-// that the library lacks become strings.
+// A table of the database, as the library sees it. schema.h describes its columns.
 #pragma once
 
 #include <set>
+#include <span>
 #include <vector>
 
 #include <vorn/write_counts.h>
 
 #include "filters.h"
+#include "schema.h"
 #include "unsupported.h"
 
 namespace postgres {
@@ -23,24 +17,30 @@ class Table final
     : public Object<TableBase, DatasetBase, IGeoDataset, ITableWriteCounts, IClassRowWrite, TableWriteBase> {
  public:
   // Throws error::TableNotFound.
-  Table(Ref<IWorkspace> workspace, std::shared_ptr<Connection> connection, std::string name);
+  Table(Ref<IWorkspace> workspace, std::shared_ptr<Connection> connection, std::string_view name);
 
   // --- For the cursors; these throw ---
 
-  Rows select(const Condition& condition) const;
+  bool hasShapes() const { return shapeField_ >= 0; }
+  // These two find the matching rows. Only makeRow tests whether their shapes are in the area.
+  Rows readFirst(const Condition& condition, int most) const;
+  std::vector<int64_t> find(const Condition& condition) const;
+  // Reads rows in the order of their ObjectIDs in the list, without those that were deleted.
+  Rows read(std::span<const int64_t> ids) const;
   // Returns null if the shape lies outside the area.
   Ref<IRow> makeRow(const Rows& rows, int at, const Condition& condition);
-  // Returns the ObjectID of the new row, which is `id` or else the next one.
-  int64_t insert(IRowBuffer& row, std::optional<int64_t> id = {});
-  void remove(int64_t id);
   bool has(IRow& row) const;
-  uint64_t removals() const { return connection_->changes().removals; }
+  // Returns the ObjectID of the new row, which is `id` or else the next one.
+  int64_t insert(IRowBuffer& row, std::optional<int64_t> id, bool isBuffered);
+  Connection& connection() const { return *connection_; }
 
-  // --- IClass, IObjectClass and ITable ---
+  // --- IClass, IObjectClass, IFeatureClass and ITable ---
+
+  using TableBase::Insert, TableBase::Search, TableBase::Update;
 
   HRESULT QueryInterface(const Guid& iid, void** out) noexcept override {
-    const bool isClass = iid == IClass::iid || iid == IObjectClass::iid;
-    return isClass && out ? answer(reinterpret_cast<IObjectClass**>(out), Ref<IObjectClass>(this))
+    const bool isClass = iid == IClass::iid || iid == IObjectClass::iid || (iid == IFeatureClass::iid && hasShapes());
+    return isClass && out ? answer(reinterpret_cast<IFeatureClass**>(out), Ref<IFeatureClass>(this))
                           : Object::QueryInterface(iid, out);
   }
   HRESULT FindField(BSTR name, int32_t* index) noexcept override { return fields_->FindField(name, index); }
@@ -50,6 +50,7 @@ class Table final
   HRESULT get_OIDFieldName(BSTR* name) noexcept override { return answerText(name, u"objectid"); }
   HRESULT get_CLSID(IUID** clsid) noexcept override;
   HRESULT get_AliasName(BSTR* alias) noexcept override { return get_Name(alias); }
+  HRESULT get_ShapeType(vornGeometryType* type) noexcept override { return answer(type, shapeType_); }
   HRESULT CreateRow(IRow** row) noexcept override;
   HRESULT GetRow(int64_t oid, IRow** row) noexcept override;
   HRESULT GetRows(VARIANT oids, VARIANT_BOOL recycling, ICursor** cursor) noexcept override;
@@ -67,9 +68,15 @@ class Table final
 
   HRESULT get_Name(BSTR* name) noexcept override { return answerText(name, utf16(name_)); }
   HRESULT get_FullName(IName** name) noexcept override;
-  HRESULT get_Type(vornDatasetType* type) noexcept override { return answer(type, vornDTTable); }
+  HRESULT get_Type(vornDatasetType* type) noexcept override {
+    return answer(type, hasShapes() ? vornDTFeatureClass : vornDTTable);
+  }
   HRESULT get_Category(BSTR* category) noexcept override { return answerText(category, u"PostgreSQL table"); }
   HRESULT get_Workspace(IWorkspace** workspace) noexcept override { return answer(workspace, workspace_); }
+  HRESULT CanDelete(VARIANT_BOOL* can) noexcept override { return answer(can, VARIANT_TRUE); }
+  HRESULT Delete() noexcept override {
+    return attempt([&] { connection_->run("DROP TABLE " + quoteName(name_)); });
+  }
 
   // --- IGeoDataset: rows project their shapes to this reference ---
 
@@ -96,33 +103,40 @@ class Table final
   }
 
  private:
-  struct Column {
-    std::string name;
-    VARTYPE type;  // of the values; VT_UNKNOWN for shapes
-    bool isGuid = false;
+  struct Field {
+    std::string column;
+    vornFieldType type;
+    VARTYPE valueType;
   };
   struct Assignment {
     std::string column;
     Parameter value;
   };
 
-  void addColumn(IFieldsEdit& fields, const std::string& name, std::string_view type, bool isNullable,
-                 const std::string& comment);
-  Variant valueOf(const Column& column, const std::optional<std::string>& text) const;
+  std::string columnList() const;
+  Variant valueOf(const Field& field, const std::optional<std::string>& text) const;
   // The values to write: all that are set, or only those that have changed since the row was read.
   std::vector<Assignment> assignments(IRowBuffer& row, bool onlyChanged) const;
   void update(IRow& row, int64_t id);
+  void remove(int64_t id);
   void write(IRow& row);  // inserts or updates it; `created_` stays as it is, because this may be rolled back
   Ref<IRow> newRow(std::vector<Variant> values);
   Ref<ICursor> open(IQueryFilter* filter, bool canWrite);
+  // Runs a statement for the rows that match the filter. `command` returns its beginning, such as "DELETE FROM trees",
+  // and may add parameters.
+  template <class Command>
+  void changeSearched(IQueryFilter* filter, Command&& command);
+  template <class Command>
+  void changeWhere(Condition condition, Command&& command);
 
   const Ref<IWorkspace> workspace_;
   const std::shared_ptr<Connection> connection_;
   const std::string name_;
   // Where to select from. Booleans and enums are text there, because a clause may compare them with any string.
   std::string source_;
-  std::vector<Column> columns_;  // one for each field
+  std::vector<Field> columns_;  // one for each field
   Ref<IFields> fields_;
+  vornGeometryType shapeType_ = vornGeometryNull;
   Ref<ISpatialReference> reference_;
   int32_t oidField_ = -1, shapeField_ = -1;
   TableWriteCounts counts_;    // as they were last reported
@@ -131,6 +145,7 @@ class Table final
 
 // Each opens a cursor. See cursors.cpp.
 Ref<ICursor> openCursor(Ref<Table> table, Condition condition, bool canWrite);
-Ref<ICursor> openInsertCursor(Ref<Table> table);
+Ref<ICursor> openCursor(Ref<Table> table, std::vector<int64_t> ids, Condition condition);
+Ref<ICursor> openInsertCursor(Ref<Table> table, bool isBuffered);
 
 }  // namespace postgres

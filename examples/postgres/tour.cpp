@@ -1,10 +1,9 @@
 // A short tour of the back end: joins a table in PostgreSQL to a feature class in SQLite, selects, sorts, edits and
 // exports. The same steps on a SQLite workspace must give the same results.
 //
-//   postgres SETTINGS FOLDER   takes the tour. SETTINGS are those of libpq, such as "host=db.example.org dbname=town".
-//   postgres open FILE         opens the table whose name the tour has saved, in a process of its own
+//   tour SETTINGS FOLDER   takes the tour. SETTINGS are those of libpq, such as "host=db.example.org dbname=town".
+//   tour open FILE         opens the table whose name the tour has saved, in a process of its own
 #include <vorn/bulk_load.h>
-#include <vorn/collections.h>
 #include <vorn/dataset_names.h>
 #include <vorn/errors.h>
 #include <vorn/joined_tables.h>
@@ -15,19 +14,10 @@
 #include <vorn/table_sort.h>
 
 #include "../town.h"
-#include "workspace.h"
+#include "open.h"
 
 using namespace vorn;
 using host::as, host::check, host::expect, host::fetched, host::make, host::textOf, host::valueOf;
-
-static Ref<IWorkspace> openPostgres(const char* settings) {
-  const auto properties = make<IPropertySet>(CLSID_PropertySet);
-  const Variant value(std::filesystem::path(settings).u16string());
-  check(properties->SetProperty(BString(u"SETTINGS"), &value));
-  Ref<IWorkspace> workspace;
-  check(make<IWorkspaceFactory>(postgres::CLSID_PostgresWorkspaceFactory)->Open(properties.get(), 0, workspace.out()));
-  return workspace;
-}
 
 static Ref<ITable> createTreesInPostgres(const Ref<IWorkspace>& workspace) {
   for (const char16_t* statement :
@@ -93,6 +83,19 @@ static Ref<ITable> openSaved(const std::string& file) {
   Ref<IUnknown> dataset;
   check(Ref<IName>::adopt(static_cast<IName*>(loaded))->Open(dataset.out()));
   return as<ITable>(dataset);
+}
+
+static Ref<ITable> copyTo(const Ref<IWorkspace>& workspace, const char16_t* name, const Ref<ITable>& table) {
+  Ref<IName> source, container;
+  check(as<IDataset>(table)->get_FullName(source.out()));
+  check(as<IDataset>(workspace)->get_FullName(container.out()));
+  const auto copy = make<IDatasetName>(CLSID_FeatureClassName);
+  check(copy->put_Name(BString(name)));
+  check(copy->putref_WorkspaceName(as<IWorkspaceName>(container).get()));
+  check(
+      make<IDataConverter>(CLSID_DataConverter)
+          ->ConvertFeatureClass(source.get(), nullptr, nullptr, copy.get(), nullptr, nullptr, nullptr, 0, 0, nullptr));
+  return town::openTable(workspace, name);
 }
 
 // Returns what the steps have found.
@@ -178,21 +181,49 @@ static std::string takeTour(const Ref<ITable>& trees, const Ref<ITable>& parks, 
   check(as<ITableWrite>(trees)->WriteSet(set.get()));
   report += listSorted("After a set was written:", trees);
 
-  // Copies the table into a new SQLite file.
   const auto exported = town::newWorkspace((folder + "/export.db").c_str());
-  Ref<IName> source, target;
-  check(as<IDataset>(trees)->get_FullName(source.out()));
-  check(as<IDataset>(exported)->get_FullName(target.out()));
-  const auto copy = make<IDatasetName>(CLSID_TableName);
-  check(copy->put_Name(BString(u"copy")));
-  check(copy->putref_WorkspaceName(as<IWorkspaceName>(target).get()));
-  check(make<IDataConverter>(CLSID_DataConverter)
-            ->ConvertTable(source.get(), nullptr, copy.get(), nullptr, nullptr, 0, 0, nullptr));
-  return report + listSorted("Exported:", town::openTable(exported, u"copy"));
+  return report + listSorted("Exported:", copyTo(exported, u"copy", trees));
+}
+
+// Copies a feature class to the server and back. Nothing may be lost on the way.
+static void copyBothWays(const Ref<IWorkspace>& server, const std::string& folder, vornGeometryType type, bool hasZM) {
+  const auto file = town::newWorkspace((folder + "/places.db").c_str());
+  const auto shapes = town::newShapeField(type);
+  Ref<IGeometryDef> definition;
+  check(shapes->get_GeometryDef(definition.out()));
+  check(as<IGeometryDefEdit>(definition)->put_HasZ(flag(hasZM)));
+  check(as<IGeometryDefEdit>(definition)->put_HasM(flag(hasZM)));
+  const auto places =
+      town::newTable(file, u"Places",
+                     {shapes, town::newField(u"Title", vornFieldTypeString),
+                      town::newField(u"Picture", vornFieldTypeBlob), town::newField(u"Code", vornFieldTypeGUID)});
+
+  const auto withZM = [&](const auto& shape) {
+    check(as<IZAware>(shape)->put_ZAware(flag(hasZM)));
+    check(as<IMAware>(shape)->put_MAware(flag(hasZM)));
+    return shape;
+  };
+  const auto shape = withZM(make<IGeometry>(geometryClassId(type)));
+  for (const auto& [x, y] : {WKSPoint{0, 0}, WKSPoint{0, 90}, WKSPoint{90, 90}}) {
+    const auto point = withZM(town::pointAt(x, y));
+    if (hasZM) check(point->put_Z(x + 1)), check(point->put_M(y + 2));
+    check(as<IPointCollection>(shape)->AddPoint(point.get(), nullptr, nullptr));
+  }
+  const auto picture = make<IByteBufferStream>(CLSID_MemoryStream);
+  check(picture->ImportFromMemory("\0\x01'\\\xff", 5));
+  const auto place = town::addRow(places, {shape, u"Town's hall", picture, u"{0F6E3B0A-4B57-4C0E-8F0B-3D6A1C2E9B75}"});
+
+  const auto stored = copyTo(server, u"Places", places);
+  Ref<IRow> returned;
+  VARIANT_BOOL isEqual = VARIANT_FALSE;
+  check(copyTo(file, u"Returned", stored)->GetRow(1, returned.out()));
+  check(as<IRowCompare>(returned)->IsEqual(place.get(), &isEqual));
+  expect(isEqual, "Another row came back from the server.");
+  check(as<IDataset>(stored)->Delete());
 }
 
 int main(int count, char** arguments) {
-  expect(count == 3, "Usage: postgres SETTINGS FOLDER, or postgres open FILE");
+  expect(count == 3, "Usage: tour SETTINGS FOLDER, or tour open FILE");
   check(postgres::registerWorkspaceFactory());
   if (std::string(arguments[1]) == "open") {
     std::printf("%s", listSorted("The saved name opens:", openSaved(arguments[2])).c_str());
@@ -200,7 +231,10 @@ int main(int count, char** arguments) {
   }
   const std::string folder = arguments[2];
   const auto parks = createParks(folder);
-  const auto trees = createTreesInPostgres(openPostgres(arguments[1]));
+  const auto server = openPostgres(arguments[1]);
+  copyBothWays(server, folder, vornGeometryPolyline, true);
+  copyBothWays(server, folder, vornGeometryPolygon, false);
+  const auto trees = createTreesInPostgres(server);
   const std::string report = takeTour(trees, parks, folder);
   std::printf("%s", report.c_str());
   saveName(trees, folder + "/trees.name");

@@ -5,7 +5,7 @@
 #include <vorn/collections.h>
 #include <vorn/workspace.h>
 
-#include "component.h"
+#include "feature_class.h"
 
 namespace postgres {
 
@@ -22,9 +22,8 @@ struct DatasetBase : IDataset {
   HRESULT Rename(BSTR) noexcept override { return error::NotSupported; }
 };
 
-// A table whose schema is changed only with SQL. Joins need IObjectClass.
-struct TableBase : ITable, IObjectClass {
-  static constexpr Guid iid = ITable::iid;
+// A table whose schema is changed only with SQL.
+struct TableBase : FeatureClassBase {
   HRESULT AddField(IField*) noexcept override { return error::NotSupported; }
   HRESULT DeleteField(IField*) noexcept override { return error::NotSupported; }
   HRESULT AddIndex(IIndex*) noexcept override { return error::NotSupported; }
@@ -36,6 +35,9 @@ struct TableBase : ITable, IObjectClass {
   HRESULT get_RelationshipClasses(int32_t, IEnumRelationshipClass** classes) noexcept override {
     return answer(classes, nullptr);
   }
+  HRESULT get_AreaField(IField** field) noexcept override { return answer(field, nullptr); }
+  HRESULT get_LengthField(IField** field) noexcept override { return answer(field, nullptr); }
+  HRESULT get_FeatureDataset(IFeatureDataset** dataset) noexcept override { return answer(dataset, nullptr); }
 };
 
 struct TableWriteBase : ITableWrite {
@@ -46,11 +48,6 @@ struct TableWriteBase : ITableWrite {
 };
 
 struct WorkspaceOpenBase : IWorkspaceOpen {
-  HRESULT CreateTable(BSTR, IFields*, IUID*, IUID*, BSTR, ITable**) noexcept override { return error::NotSupported; }
-  HRESULT OpenFeatureClass(BSTR, IFeatureClass**) noexcept override { return error::NotSupported; }
-  HRESULT CreateFeatureClass(BSTR, IFields*, IUID*, IUID*, int32_t, BSTR, BSTR, IFeatureClass**) noexcept override {
-    return error::NotSupported;
-  }
   HRESULT OpenFeatureDataset(BSTR, IFeatureDataset**) noexcept override { return error::NotSupported; }
   HRESULT CreateFeatureDataset(BSTR, ISpatialReference*, IFeatureDataset**) noexcept override {
     return error::NotSupported;

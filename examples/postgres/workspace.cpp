@@ -30,10 +30,35 @@ class Workspace final
   HRESULT get_Type(vornWorkspaceType* type) noexcept override { return answer(type, vornRemoteDatabaseWorkspace); }
   HRESULT get_IsBooleanOption(VARIANT_BOOL* option) noexcept override { return answer(option, VARIANT_TRUE); }
   HRESULT ExecuteSQL(BSTR statement) noexcept override {
-    return attempt([&] { connection_->run(utf8(view(statement))); });
+    return attempt([&] {
+      connection_->commitLoad();
+      connection_->run(utf8(view(statement)));
+    });
   }
+
+  // IWorkspaceOpen
   HRESULT OpenTable(BSTR name, ITable** table) noexcept override {
-    return attempt([&] { check(answer(table, Ref<ITable>(new Table(this, connection_, utf8(view(name)))))); });
+    return attempt([&] { check(answer(table, open(name))); });
+  }
+  HRESULT OpenFeatureClass(BSTR name, IFeatureClass** featureClass) noexcept override {
+    return attempt([&] {
+      const auto opened = query<IFeatureClass>(open(name));
+      if (!opened) throw Failure{error::DatasetNotFound, "The table has no shapes."};
+      check(answer(featureClass, opened));
+    });
+  }
+  HRESULT CreateTable(BSTR name, IFields* fields, IUID*, IUID*, BSTR, ITable** table) noexcept override {
+    return attempt([&] {
+      createTable(*connection_, utf8(view(name)), *fields);
+      check(answer(table, open(name)));
+    });
+  }
+  HRESULT CreateFeatureClass(BSTR name, IFields* fields, IUID*, IUID*, int32_t, BSTR, BSTR,
+                             IFeatureClass** featureClass) noexcept override {
+    return attempt([&] {
+      createTable(*connection_, utf8(view(name)), *fields, true);
+      check(OpenFeatureClass(name, featureClass));
+    });
   }
 
   // IDataset
@@ -51,25 +76,36 @@ class Workspace final
 
   // ITransactions
   HRESULT get_InTransaction(VARIANT_BOOL* in) noexcept override {
-    return answer(in, flag(connection_->isInTransaction()));
+    return attempt([&] { check(answer(in, flag(connection_->isInTransaction()))); });
   }
   HRESULT StartTransaction() noexcept override {
-    return connection_->isInTransaction() ? S_FALSE : control(true, "BEGIN");
+    bool isOpen = false;
+    const HRESULT result = attempt([&] {
+      isOpen = connection_->isInTransaction();
+      if (!isOpen) connection_->begin();
+    });
+    return isOpen ? S_FALSE : result;
   }
-  HRESULT CommitTransaction() noexcept override { return control(isInOwnTransaction(), "COMMIT"); }
-  HRESULT AbortTransaction() noexcept override { return control(isInOwnTransaction(), "ROLLBACK"); }
+  HRESULT CommitTransaction() noexcept override {
+    return attempt([&] { requireTransaction(!isEditing_), connection_->commit(); });
+  }
+  HRESULT AbortTransaction() noexcept override {
+    return attempt([&] { requireTransaction(!isEditing_), connection_->rollBack(); });
+  }
 
   // IWorkspaceEdit
   HRESULT IsBeingEdited(VARIANT_BOOL* edited) noexcept override { return answer(edited, flag(isEditing_)); }
   HRESULT StartEditing() noexcept override {
-    const HRESULT result = control(!connection_->isInTransaction(), "BEGIN");
-    if (result == S_OK) isEditing_ = true, operations_ = 0;
-    return result;
+    return attempt([&] {
+      if (connection_->isInTransaction()) throw Failure{E_UNEXPECTED, "A transaction is open."};
+      connection_->begin();
+      isEditing_ = true, operations_ = 0;
+    });
   }
   HRESULT StopEditing(VARIANT_BOOL save) noexcept override {
     if (!isEditing_ || (isInOperation_ && save)) return E_UNEXPECTED;
     isEditing_ = isInOperation_ = false;  // also if the commit fails, which loses the edits
-    return control(true, save ? "COMMIT" : "ROLLBACK");
+    return attempt([&] { save ? connection_->commit() : connection_->rollBack(); });
   }
   HRESULT StartEditOperation() noexcept override {
     const HRESULT result = control(isEditing_ && !isInOperation_, "SAVEPOINT operation");
@@ -95,7 +131,10 @@ class Workspace final
   }
 
  private:
-  bool isInOwnTransaction() const noexcept { return connection_->isInTransaction() && !isEditing_; }
+  Ref<ITable> open(BSTR name) { return new Table(this, connection_, utf8(view(name))); }
+  void requireTransaction(bool isOwn) const {
+    if (!connection_->isInTransaction() || !isOwn) throw Failure{E_UNEXPECTED, "No transaction was started."};
+  }
   HRESULT control(bool isAllowed, const char* command) noexcept {
     return isAllowed ? attempt([&] { connection_->control(command); }) : E_UNEXPECTED;
   }

@@ -3,6 +3,7 @@
 
 #include <vorn/collections.h>
 #include <vorn/geometry.h>
+#include <vorn/streams.h>
 
 #include "shapes.h"
 #include "table.h"
@@ -18,6 +19,15 @@ std::string textOf(const VARIANT& value) {
   const std::string result = utf8(view(text.bstrVal));
   const bool lacksDay = value.vt == VT_DATE && result.find('-') == result.npos;  // a time on day zero
   return (lacksDay ? "1899-12-30 " : "") + result;
+}
+
+std::string bytesOf(const VARIANT& blob) {
+  const auto stream = blob.vt == VT_UNKNOWN ? query<IByteBufferStream>(blob.punkVal) : nullptr;
+  if (!stream) throw Failure{error::ValueTypeMismatch, "The value of a blob field is no IByteBufferStream."};
+  void* data = nullptr;
+  uint32_t size = 0;
+  check(stream->GetBuffer(&data, &size));
+  return {static_cast<const char*>(data), size};
 }
 
 int64_t idOf(IRow& row) {
@@ -58,19 +68,21 @@ std::vector<Table::Assignment> Table::assignments(IRowBuffer& row, bool onlyChan
   check(row.get_Fields(fields.out()));
   const auto changes = query<IRowChanges>(&row);
   const auto shapeChanges = query<IFeatureChanges>(&row);
-  for (const Column& column : columns_) {
+  for (const Field& field : columns_) {
     int32_t index = -1;
-    check(fields->FindField(BString(utf16(column.name)), &index));
-    if (index < 0 || &column == &columns_[oidField_]) continue;
+    check(fields->FindField(BString(utf16(field.column)), &index));
+    if (index < 0 || field.type == vornFieldTypeOID) continue;
     VARIANT_BOOL isChanged = VARIANT_TRUE;
-    const bool isShape = column.type == VT_UNKNOWN;
+    const bool isShape = field.type == vornFieldTypeGeometry;
     if (onlyChanged && isShape && shapeChanges) check(shapeChanges->get_HasShapeChanged(&isChanged));
     if (onlyChanged && !isShape && changes) check(changes->get_ValueChanged(index, &isChanged));
     Variant value;
     check(row.get_Value(index, value.out()));
     if (!isChanged || value.vt == VT_EMPTY) continue;
     if (!isShape) {
-      found.push_back({column.name, value.isNull() ? Parameter() : Parameter{textOf(value)}});
+      found.push_back({field.column, value.isNull()                    ? Parameter()
+                                     : field.type == vornFieldTypeBlob ? Parameter{bytesOf(value), true}
+                                                                       : Parameter{textOf(value)}});
       continue;
     }
     WKSEnvelope bounds;
@@ -80,13 +92,13 @@ std::vector<Table::Assignment> Table::assignments(IRowBuffer& row, bool onlyChan
     if (shape) check(shape->Project(reference_.get()));
     if (shape) check(shape->QueryWKSEnvelope(&bounds));
     const bool isEmpty = bounds.IsEmpty();
-    found.push_back({column.name, isEmpty ? Parameter() : Parameter{toWkb(*shape), true}});
+    found.push_back({field.column, isEmpty ? Parameter() : Parameter{toWkb(*shape), true}});
     found.push_back({"shape_box", isEmpty ? Parameter() : Parameter{boxText(bounds)}});
   }
   return found;
 }
 
-int64_t Table::insert(IRowBuffer& row, std::optional<int64_t> id) {
+int64_t Table::insert(IRowBuffer& row, std::optional<int64_t> id, bool isBuffered) {
   std::string names = "objectid", places = "DEFAULT";
   Parameters parameters;
   if (id) places = place(parameters, {std::to_string(*id)});
@@ -94,8 +106,9 @@ int64_t Table::insert(IRowBuffer& row, std::optional<int64_t> id) {
     names += ", " + quoteName(column);
     places += ", " + place(parameters, std::move(value));
   }
-  const Rows added = connection_->run(
-      "INSERT INTO " + quoteName(name_) + " (" + names + ") VALUES (" + places + ") RETURNING objectid", parameters);
+  const std::string statement =
+      "INSERT INTO " + quoteName(name_) + " (" + names + ") VALUES (" + places + ") RETURNING objectid";
+  const Rows added = isBuffered ? connection_->load(statement, parameters) : connection_->run(statement, parameters);
   return std::stoll(*added.at(0, 0));
 }
 
@@ -124,7 +137,7 @@ bool Table::has(IRow& row) const {
 void Table::write(IRow& row) {
   const int64_t id = idOf(row);
   if (created_.contains(id))
-    insert(row, id);
+    insert(row, id, false);
   else
     update(row, id);
 }
@@ -151,28 +164,48 @@ HRESULT Table::DeleteSet(ISet* rows) noexcept {
   return attempt([&] { connection_->changeAll([&] { forEach(*rows, [&](IRow& row) { remove(idOf(row)); }); }); });
 }
 
+// --- Searched rows -------------------------------------------------------------------------------
+
+// The server decides which rows match, and changes them in one statement. It waits for other clients that are changing
+// a row, tests the row as it is then (FOR UPDATE), and leaves out those that they have deleted.
+template <class Command>
+void Table::changeWhere(Condition condition, Command&& command) {
+  const std::string statement = command(condition.parameters) + " WHERE objectid IN (SELECT objectid FROM " + source_ +
+                                " WHERE " + condition.where + " FOR UPDATE)";
+  connection_->run(statement, condition.parameters);
+}
+
+template <class Command>
+void Table::changeSearched(IQueryFilter* filter, Command&& command) {
+  Condition condition = readFilter(filter, reference_);
+  if (!condition.area) return changeWhere(std::move(condition), command);
+  // The server knows only the bounds of the shapes. It locks the rows first, so that nobody moves a shape between the
+  // test and the change.
+  connection_->changeAll([&] {
+    condition.order = " FOR UPDATE";
+    std::vector<int64_t> inside;
+    const Ref<ICursor> rows = openCursor(this, find(condition), condition);
+    for (Ref<IRow> row; fetched(rows->NextRow(row.out()));) inside.push_back(idOf(*row));
+    Condition isInside;
+    isInside.where = "objectid = ANY(" + place(isInside.parameters, {arrayText(inside)}) + "::bigint[])";
+    changeWhere(std::move(isInside), command);
+  });
+}
+
 HRESULT Table::UpdateSearchedRows(IQueryFilter* filter, IRowBuffer* buffer) noexcept {
   return attempt([&] {
-    connection_->changeAll([&] {
-      const Ref<ICursor> rows = open(filter, true);
-      for (Ref<IRow> row; fetched(rows->NextRow(row.out()));) {
-        for (int32_t i = 0; i < static_cast<int32_t>(columns_.size()); ++i) {
-          Variant value;
-          check(buffer->get_Value(i, value.out()));
-          if (i != oidField_ && value.vt != VT_EMPTY) check(row->put_Value(i, &value));
-        }
-        check(rows->UpdateRow(row.get()));
-      }
+    const std::vector<Assignment> values = assignments(*buffer, false);
+    if (values.empty()) return;
+    changeSearched(filter, [&](Parameters& parameters) {
+      std::string list;
+      for (const auto& [column, value] : values)
+        list += (list.empty() ? "" : ", ") + quoteName(column) + " = " + place(parameters, value);
+      return "UPDATE " + quoteName(name_) + " SET " + list;
     });
   });
 }
 HRESULT Table::DeleteSearchedRows(IQueryFilter* filter) noexcept {
-  return attempt([&] {
-    connection_->changeAll([&] {
-      const Ref<ICursor> rows = open(filter, true);
-      for (Ref<IRow> row; fetched(rows->NextRow(row.out()));) check(rows->DeleteRow());
-    });
-  });
+  return attempt([&] { changeSearched(filter, [&](Parameters&) { return "DELETE FROM " + quoteName(name_); }); });
 }
 
 }  // namespace postgres
