@@ -133,6 +133,23 @@ static void testSearchedRows(const std::string& settings, const Ref<ITable>& tab
   expect(deletes || numberOf(table, untouched) == 3, "A job was not updated.");
 }
 
+// --- Long results --------------------------------------------------------------------------------
+
+// While a cursor is open, another client deletes so many rows that no row of the next page is left.
+static void testLongResult(const std::string& settings, const Ref<ITable>& table) {
+  Ref<IWorkspace> workspace;
+  Ref<ICursor> cursor;
+  check(as<IDataset>(table)->get_Workspace(workspace.out()));
+  check(table->DeleteSearchedRows(nullptr));
+  check(workspace->ExecuteSQL(BString(u"INSERT INTO jobs (number) SELECT generate_series(1, 1000)")));
+  check(table->Search(nullptr, VARIANT_FALSE, cursor.out()));
+  check(openPostgres(settings)->ExecuteSQL(BString(u"DELETE FROM jobs WHERE number BETWEEN 2 AND 999")));
+  std::string numbers;
+  for (Ref<IRow> row; host::fetched(cursor->NextRow(row.out()));)
+    numbers += host::textOf(host::valueOf(row, u"number")) + " ";
+  expect(numbers == "1 1000 ", "A search has returned other rows than those that are left.");
+}
+
 // --- Buffered rows -------------------------------------------------------------------------------
 
 static void testBufferedRows(const std::string& settings, const Ref<ITable>& table) {
@@ -212,6 +229,7 @@ int main(int count, char** arguments) {
     testCounter(settings, table);
     for (const bool deletes : {false, true})
       for (const bool inArea : {false, true}) testSearchedRows(settings, table, deletes, inArea);
+    testLongResult(settings, table);
     testBufferedRows(settings, table);
   }
   testRestart(settings, arguments[2]);

@@ -70,15 +70,17 @@ class Cursor final : public TableCursor {
   static constexpr int kPageSize = 250;
 
   uint64_t removals() const { return table_->connection().changes().removals; }
-  // Returns false at the end. The page may be empty, because others have deleted its rows.
+  // Returns false at the end. Pages of which others have deleted every row are skipped.
   bool readPage() {
-    if (read_ == ids_.size()) return false;
-    const size_t count = std::min<size_t>(kPageSize, ids_.size() - read_);
-    removals_ = removals();
-    page_ = table_->read(std::span(ids_).subspan(read_, count));
-    read_ += count;
-    next_ = 0;
-    return true;
+    while (read_ < ids_.size()) {
+      const size_t count = std::min<size_t>(kPageSize, ids_.size() - read_);
+      removals_ = removals();
+      page_ = table_->read(std::span(ids_).subspan(read_, count));
+      read_ += count;
+      next_ = 0;
+      if (page_.count() > 0) return true;
+    }
+    return false;
   }
   void requireCurrent() const {
     if (!canWrite_) throw Failure{error::CursorOperationNotSupported, "The cursor is read-only."};
