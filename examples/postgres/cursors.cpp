@@ -108,7 +108,7 @@ class InsertCursor final : public TableCursor {
       requireKept(load_);
       const int64_t id = table_->insert(*row, {}, isBuffered_);
       load_ = table_->connection().openLoad();
-      if (oid) *oid = Variant(id).detach();
+      if (oid) *oid = (id > INT32_MAX ? Variant(id) : Variant(static_cast<int32_t>(id))).detach();
     });
   }
   HRESULT Flush() noexcept override {
