@@ -71,8 +71,9 @@ class Connection {
   void commit();  // rolls back if it fails
   void rollBack() { execute("ROLLBACK"); }
   bool isInTransaction() const;
-  // Runs a command that begins a transaction, or that sets, releases or returns to a savepoint.
-  void control(const std::string& command) { execute(command); }
+  // Runs one statement as it is, such as a command for savepoints. If it fails inside a transaction, the server refuses
+  // everything until a rollback.
+  Rows execute(const std::string& statement, const Parameters& parameters = {});
 
   // Inserts a row for a buffered cursor. If it fails outside a client's transaction, the load is rolled back.
   Rows load(const std::string& statement, const Parameters& parameters);
@@ -82,26 +83,25 @@ class Connection {
   };
   const std::shared_ptr<Load>& openLoad() const { return load_; }  // null if every row is committed
 
-  // Each grows with the commands of this connection that may have done so.
+  // Counts the statements of this connection that have written rows, removed rows, or rolled back.
   struct Changes {
     uint64_t writes = 0, removals = 0, rollbacks = 0;
   };
   const Changes& changes() const { return changes_; }
 
  private:
-  Rows execute(const std::string& statement, const Parameters& parameters = {});
   void requireConnection(const std::string& reason = {}) const;
   bool isIdle() const { return PQtransactionStatus(connection_.get()) == PQTRANS_IDLE; }
   template <class Action>
   void group(Action&& action) {
     const bool isNested = !isIdle();
-    control(isNested ? "SAVEPOINT change" : "BEGIN");
+    execute(isNested ? "SAVEPOINT change" : "BEGIN");
     try {
       action();
-      if (isNested) control("RELEASE change");
+      if (isNested) execute("RELEASE change");
     } catch (...) {
-      control(isNested ? "ROLLBACK TO change" : "ROLLBACK");
-      if (isNested) control("RELEASE change");
+      execute(isNested ? "ROLLBACK TO change" : "ROLLBACK");
+      if (isNested) execute("RELEASE change");
       throw;
     }
     if (!isNested) commit();

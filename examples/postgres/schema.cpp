@@ -159,20 +159,20 @@ Rows columnsOf(Connection& connection, const std::string& table) {
       {{quoteName(table)}});
 }
 
-Ref<IField> fieldOf(const Rows& columns, int at) {
-  const std::string name = *columns.at(at, 0), type = *columns.at(at, 1);
+Ref<IField> fieldOf(const Rows& columns, int column) {
+  const std::string name = *columns.at(column, 0), type = *columns.at(column, 1);
   const auto field = make<IFieldEdit>(CLSID_Field);
   check(field->put_Name(BString(utf16(name))));
   if (name == "objectid") {
     check(field->put_Type(vornFieldTypeOID));
   } else if (name == "shape") {
     check(field->put_Type(vornFieldTypeGeometry));
-    check(field->putref_GeometryDef(shapesOf(columns.at(at, 3).value_or("")).get()));
+    check(field->putref_GeometryDef(shapesOf(columns.at(column, 3).value_or("")).get()));
   } else {
     const auto known = std::ranges::find(kTypes, type, [](const auto& each) { return each.column; });
     check(field->put_Type(known == std::end(kTypes) ? vornFieldTypeString : known->field));
-    check(field->put_IsNullable(flag(columns.at(at, 2) == "f")));
-    if (const int32_t length = std::stoi(*columns.at(at, 5)); length > 0) check(field->put_Length(length));
+    check(field->put_IsNullable(flag(columns.at(column, 2) == "f")));
+    if (const int32_t length = std::stoi(*columns.at(column, 5)); length > 0) check(field->put_Length(length));
   }
   return field;
 }

@@ -26,6 +26,6 @@ void createTable(Connection& connection, const std::string& name, IFields& field
 // Describes the columns of a table, one in each row: the name, the type, whether it cannot be null, the comment,
 // whether it is a boolean or an enum, and the length of its strings, which is 0 if it is not limited.
 Rows columnsOf(Connection& connection, const std::string& table);
-Ref<IField> fieldOf(const Rows& columns, int at);
+Ref<IField> fieldOf(const Rows& columns, int column);
 
 }  // namespace postgres

@@ -268,10 +268,11 @@ HRESULT Table::get_Extent(IEnvelope** extent) noexcept {
           "SELECT min((shape_box[1])[0]), min((shape_box[1])[1]), max((shape_box[0])[0]), max((shape_box[0])[1]) "
           "FROM " +
           quoteName(name_));
-      double sides[4] = {};
-      for (int i = 0; i < 4 && found.at(0, 0); ++i) sides[i] = numberOf(*found.at(0, i));
-      const WKSEnvelope all{sides[0], sides[1], sides[2], sides[3]};
-      if (found.at(0, 0)) check(bounds->PutWKSCoords(&all));
+      const auto side = [&](int column) { return numberOf(*found.at(0, column)); };
+      if (found.at(0, 0)) {  // null if the table has no shapes yet
+        const WKSEnvelope all{side(0), side(1), side(2), side(3)};
+        check(bounds->PutWKSCoords(&all));
+      }
     }
     check(answer(extent, bounds));
   });

@@ -38,6 +38,7 @@ class Table final
 
   using TableBase::Insert, TableBase::Search, TableBase::Update;
 
+  // IFeatureClass inherits the methods of IClass and IObjectClass, which every table has.
   HRESULT QueryInterface(const Guid& iid, void** out) noexcept override {
     const bool isClass = iid == IClass::iid || iid == IObjectClass::iid || (iid == IFeatureClass::iid && hasShapes());
     return isClass && out ? answer(reinterpret_cast<IFeatureClass**>(out), Ref<IFeatureClass>(this))

@@ -87,10 +87,10 @@ class Workspace final
     return isOpen ? S_FALSE : result;
   }
   HRESULT CommitTransaction() noexcept override {
-    return attempt([&] { requireTransaction(!isEditing_), connection_->commit(); });
+    return attempt([&] { requireTransaction(), connection_->commit(); });
   }
   HRESULT AbortTransaction() noexcept override {
-    return attempt([&] { requireTransaction(!isEditing_), connection_->rollBack(); });
+    return attempt([&] { requireTransaction(), connection_->rollBack(); });
   }
 
   // IWorkspaceEdit
@@ -108,9 +108,11 @@ class Workspace final
     return attempt([&] { save ? connection_->commit() : connection_->rollBack(); });
   }
   HRESULT StartEditOperation() noexcept override {
-    const HRESULT result = control(isEditing_ && !isInOperation_, "SAVEPOINT operation");
-    if (result == S_OK) isInOperation_ = true;
-    return result;
+    if (!isEditing_ || isInOperation_) return E_UNEXPECTED;
+    return attempt([&] {
+      connection_->execute("SAVEPOINT operation");
+      isInOperation_ = true;
+    });
   }
   HRESULT StopEditOperation() noexcept override {
     if (!isInOperation_) return E_UNEXPECTED;
@@ -132,16 +134,16 @@ class Workspace final
 
  private:
   Ref<ITable> open(BSTR name) { return new Table(this, connection_, utf8(view(name))); }
-  void requireTransaction(bool isOwn) const {
-    if (!connection_->isInTransaction() || !isOwn) throw Failure{E_UNEXPECTED, "No transaction was started."};
-  }
-  HRESULT control(bool isAllowed, const char* command) noexcept {
-    return isAllowed ? attempt([&] { connection_->control(command); }) : E_UNEXPECTED;
+  // An edit session is ended only by StopEditing.
+  void requireTransaction() const {
+    if (!connection_->isInTransaction() || isEditing_) throw Failure{E_UNEXPECTED, "No transaction was started."};
   }
   // Savepoints may share a name: the commands mean the latest one.
   HRESULT returnToSavepoint() noexcept {
-    const HRESULT result = control(true, "ROLLBACK TO operation");
-    return result == S_OK ? control(true, "RELEASE operation") : result;
+    return attempt([&] {
+      connection_->execute("ROLLBACK TO operation");
+      connection_->execute("RELEASE operation");
+    });
   }
 
   const Ref<IPropertySet> properties_;
