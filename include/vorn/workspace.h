@@ -70,9 +70,9 @@ struct IWorkspace : IUnknown {
 // Creates and opens workspaces; CLSID_LocalWorkspaceFactory is the usual class. `window` is ignored: pass 0.
 //
 // Copy, move or replace the file of a workspace only while no program has it open. If its log, the -wal file, is still
-// there then, because a program was killed, it belongs to the file and goes with it. Nothing can detect that a backup
-// was written over an open file, or beside the log of the file that it replaces: the two contents are mixed. The empty
-// -locks file only coordinates clients.
+// there then, because a program was killed or the last one could not write, it belongs to the file and goes with it.
+// Nothing can detect that a backup was written over an open file, or beside the log of the file that it replaces: the
+// two contents are mixed. The empty -locks file only coordinates clients.
 struct IWorkspaceFactory : IUnknown {
   static constexpr Guid iid{"F173FC16-D63A-11D1-AA81-00C04FA33A15"};
   virtual HRESULT get_WorkspaceType(vornWorkspaceType* type) noexcept = 0;

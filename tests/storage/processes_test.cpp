@@ -143,6 +143,22 @@ TEST_F(SharedTest, ACursorNeverDeletesARowThatReplacedItsOwn) {
   EXPECT_EQ(count(marks, where(u"N = 2")), 1);
 }
 
+TEST_F(SharedTest, TheFileIsCompleteWithoutItsLogOnceAllHaveClosedIt) {
+  enum Step { Write, Close };
+  Ref<IWorkspace> own;
+  const std::function<int64_t(int)> act = [&](int step) -> int64_t {
+    own = step == Write ? openWorkspace(folder.file()) : nullptr;
+    return own ? own->ExecuteSQL(BString(u"UPDATE Accounts SET Sum = Sum + 1")) : S_OK;
+  };
+  const OtherProcess clients[] = {OtherProcess(act), OtherProcess(act), OtherProcess(act)};
+  for (int round = 0; round < 50; ++round) {
+    for (const OtherProcess& client : clients) ASSERT_EQ(client.ask(Write), S_OK);
+    for (const OtherProcess& client : clients) client.start(Close);
+    for (const OtherProcess& client : clients) client.finish();
+    ASSERT_FALSE(std::filesystem::exists(folder.file("test.db-wal"))) << round;
+  }
+}
+
 TEST(ProcessesTest, AnExtentIsReadFromOneSnapshot) {
   const Folder folder;
   const auto fields = newFields({newField(u"ID", vornFieldTypeOID), newShapeField(u"Shape", vornGeometryPoint)});

@@ -313,7 +313,7 @@ Connection::~Connection() {
     *kept = {};
   // The owner has flushed any buffered rows. Closing rolls back an uncommitted transaction.
   forgetIdleStatements();
-  sqlite3_close_v2(database_);
+  closeFile(database_, fileWithSharedIndex_);
 }
 
 Statement Connection::prepare(std::string_view sql) {

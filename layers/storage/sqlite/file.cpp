@@ -438,6 +438,13 @@ OpenedFile openFile(const std::string& path) {
   }
 }
 
+void closeFile(sqlite3* database, sqlite3_file* file) noexcept {
+  // SQLite does not use this lock in WAL mode, and releases it when it has closed the file.
+  const auto isAnotherClosing = [&] { return file->pMethods->xLock(file, SQLITE_LOCK_RESERVED) == SQLITE_BUSY; };
+  for (int waits = 0; file && isAnotherClosing() && waitForTurn(nullptr, waits);) ++waits;
+  sqlite3_close_v2(database);
+}
+
 namespace {
 
 // Those who create files in a folder take turns. The lock is on the folder itself, so it leaves no file behind, and
