@@ -1,7 +1,9 @@
 // Several processes that share one workspace.
 #include <sqlite3.h>
 
+#include <chrono>
 #include <functional>
+#include <thread>
 
 #include "geometry/shapes.h"
 #include "platform/answer.h"
@@ -12,6 +14,7 @@ namespace vorn {
 namespace {
 
 using namespace stored;
+using namespace std::chrono_literals;
 
 void fill(const Ref<ITable>& notes, int32_t from, int32_t to) {
   const auto rows = openInsert(notes);
@@ -157,6 +160,31 @@ TEST_F(SharedTest, TheFileIsCompleteWithoutItsLogOnceAllHaveClosedIt) {
     for (const OtherProcess& client : clients) client.finish();
     ASSERT_FALSE(std::filesystem::exists(folder.file("test.db-wal"))) << round;
   }
+}
+
+TEST_F(SharedTest, OthersCanWriteBetweenTheTransactionsOfAnImport) {
+  constexpr int kTransactions = 40;
+  const OtherProcess import([&](int) {
+    const auto own = openWorkspace(folder.file());
+    const auto accounts = openTable(own, u"Accounts");
+    const auto transactions = query<ITransactions>(own);
+    for (int i = 0; i < kTransactions; ++i) {
+      EXPECT_EQ(transactions->StartTransaction(), S_OK) << lastError();
+      insert(accounts, {{}, 100});
+      std::this_thread::sleep_for(25ms);
+      EXPECT_EQ(transactions->CommitTransaction(), S_OK) << lastError();
+    }
+    return 0;
+  });
+  const auto accounts = openTable(openWorkspace(folder.file()), u"Accounts");
+  import.start(0);
+  int writes = 0;
+  for (; count(accounts) < 10 + kTransactions + writes && !testing::Test::HasFailure(); ++writes) {
+    insert(accounts, {{}, 100});
+    std::this_thread::sleep_for(5ms);
+  }
+  EXPECT_EQ(import.finish(), 0);
+  EXPECT_GT(writes, kTransactions / 2);
 }
 
 TEST(ProcessesTest, AnExtentIsReadFromOneSnapshot) {

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <chrono>
 #include <memory>
+#include <thread>
 #include <utility>
 
 #include <vorn/errors.h>
@@ -17,6 +18,8 @@
 
 namespace vorn::storage {
 namespace {
+
+using namespace std::chrono_literals;
 
 constexpr size_t kIdleStatements = 100;
 
@@ -503,6 +506,11 @@ void Connection::finishRollback() {
   }
 }
 
+void Connection::lockToWrite() {
+  run("BEGIN IMMEDIATE");
+  lockedSince_ = std::chrono::steady_clock::now();
+}
+
 // Rolls back if the commit fails, so that no transaction stays open.
 void Connection::commit() {
   parkReaders();  // a failed commit rolls back rows that they may be reading
@@ -517,6 +525,9 @@ void Connection::commit() {
     if (publisher_) publisher_->afterRollback();
     throw;
   }
+  // Waiting clients ask for the lock once in a millisecond, so they would hardly ever get it between the transactions
+  // of an import.
+  if (std::chrono::steady_clock::now() > lockedSince_ + 20ms) std::this_thread::sleep_for(2ms);
 }
 
 bool Connection::hasMoved() const noexcept {
@@ -549,7 +560,7 @@ bool Connection::startTransaction() {
   flush();
   parkReaders();
   wasMemoryShort_ = false;
-  execute("BEGIN IMMEDIATE");
+  lockToWrite();
   state_ = State::User;
   return true;
 }
@@ -616,7 +627,7 @@ uint64_t Connection::beforeWaitingWrite() {
   if (state_ == State::Idle) {
     lostBatches_.reserve(lostBatches_.size() + 1);  // endLostBatch must not fail
     waitingBoxes_.clear();
-    execute("BEGIN IMMEDIATE");
+    lockToWrite();
     state_ = State::Waiting;
     ++batch_;
   }
@@ -670,7 +681,7 @@ Connection::Change::Change(Connection& connection, Purpose purpose)
     connection_.wasMemoryShort_ = false;
     connection_.setWaitsForDisk(purpose != Purpose::Provisional);
   }
-  connection_.run(nested_ ? "SAVEPOINT change" : "BEGIN IMMEDIATE");
+  nested_ ? connection_.run("SAVEPOINT change") : connection_.lockToWrite();
   ++connection_.openChanges_;
   connection_.openOperations_ += purpose_ == Purpose::EditOperation;
 }

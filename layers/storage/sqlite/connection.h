@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <array>
+#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <initializer_list>
@@ -357,6 +358,7 @@ class Connection {
   void execute(const char* sql);
   void setWaitsForDisk(bool waits);
   void endLostBatch() noexcept;
+  void lockToWrite();
   void commit();
   enum class Extent : uint8_t { Transaction, InnermostChange };
   void rollBack(Extent extent = Extent::Transaction) noexcept;
@@ -387,6 +389,7 @@ class Connection {
   bool wasMemoryShort_ = false;  // see causeOfRollback
   int openChanges_ = 0;          // the number of open Change objects
   int openOperations_ = 0;       // those of them that are edit operations
+  std::chrono::steady_clock::time_point lockedSince_;  // when the latest transaction began
   SchemaPublisher* publisher_ = nullptr;
   bool isPublishing_ = false;
   const pid_t process_ = getpid();
