@@ -2,6 +2,7 @@
 #include <sqlite3.h>
 
 #include <chrono>
+#include <fstream>
 #include <functional>
 #include <thread>
 
@@ -185,6 +186,30 @@ TEST_F(SharedTest, OthersCanWriteBetweenTheTransactionsOfAnImport) {
   }
   EXPECT_EQ(import.finish(), 0);
   EXPECT_GT(writes, kTransactions / 2);
+}
+
+TEST_F(SharedTest, TheLogStaysShortWhileSearchesOverlap) {
+  const std::string end = folder.file("end");
+  const OtherProcess reader([&](int) {
+    const Ref<ITable> tables[] = {openTable(openWorkspace(folder.file()), u"Accounts"),
+                                  openTable(openWorkspace(folder.file(), CLSID_ServerWorkspaceFactory), u"Accounts")};
+    Ref<ICursor> running[2];
+    for (int i = 0; !std::filesystem::exists(end); i = 1 - i) {
+      running[i] = search(tables[i]);
+      EXPECT_TRUE(next(running[i]));
+      std::this_thread::sleep_for(10ms);
+      running[1 - i] = nullptr;
+    }
+    return 0;
+  });
+  const auto workspace = openWorkspace(folder.file());
+  EXPECT_EQ(workspace->ExecuteSQL(BString(u"CREATE TABLE Images (Bytes)")), S_OK);
+  reader.start(0);
+  for (int i = 0; i < 200; ++i)
+    EXPECT_EQ(workspace->ExecuteSQL(BString(u"INSERT INTO Images VALUES (zeroblob(1000000))")), S_OK) << lastError();
+  std::ofstream{end};
+  EXPECT_EQ(reader.finish(), 0);
+  EXPECT_LT(std::filesystem::file_size(folder.file("test.db-wal")), 100'000'000);
 }
 
 TEST(ProcessesTest, AnExtentIsReadFromOneSnapshot) {

@@ -130,10 +130,54 @@ void requireKnownFormat(int version, const std::string& path) {
                    path);
 }
 
-// SQLite calls this after each commit, with the length of the log.
-int writeBackLongLog(void*, sqlite3* database, const char*, int pages) noexcept {
-  constexpr int kLongLog = 1000;
-  if (pages >= kLongLog) writeBackLog(database, SQLITE_CHECKPOINT_PASSIVE);
+// Holds locks of the log's index while it exists, if they are free. Their places are part of SQLite's file format.
+class LogLock {
+ public:
+  enum Place { Writer = 0, FirstReader = 4 };
+  LogLock(sqlite3* database, Place first, int count) noexcept : first_(first), count_(count) {
+    if (sqlite3_file_control(database, "main", SQLITE_FCNTL_FILE_POINTER, &file_)) file_ = nullptr;
+    if (file_ && change(SQLITE_SHM_LOCK)) file_ = nullptr;
+  }
+  ~LogLock() {
+    if (file_) change(SQLITE_SHM_UNLOCK);
+  }
+  LogLock(const LogLock&) = delete;
+  LogLock& operator=(const LogLock&) = delete;
+  explicit operator bool() const noexcept { return file_; }
+
+ private:
+  int change(int action) const noexcept {
+    return file_->pMethods->xShmLock(file_, first_, count_, action | SQLITE_SHM_EXCLUSIVE);
+  }
+  const int first_, count_;
+  sqlite3_file* file_ = nullptr;
+};
+
+// Writes the log back and waits until nobody reads from it, so that the next commit starts it anew.
+bool finishLog(sqlite3* database) noexcept {
+  using namespace std::chrono;
+  constexpr int kReaders = 4;
+  for (const auto end = steady_clock::now() + 1s; steady_clock::now() < end; sqlite3_sleep(1)) {
+    int pages = 0, written = 0;
+    if (sqlite3_wal_checkpoint_v2(database, "main", SQLITE_CHECKPOINT_PASSIVE, &pages, &written)) return false;
+    if (written == pages && LogLock(database, LogLock::FirstReader, kReaders)) return true;
+  }
+  return false;
+}
+
+// SQLite calls this after each commit, with the length of the log. While searches overlap, somebody always reads from
+// the log, so it would never start anew. Once it is very long, the client therefore waits for the readers. If that
+// takes too long, it waits again only when the log has doubled.
+int writeBackLongLog(void* lengthAtFailure, sqlite3* database, const char*, int pages) noexcept {
+  constexpr int kLong = 1000, kVeryLong = 16'384;  // 4 and 64 MB
+  const auto failedAt = reinterpret_cast<intptr_t>(lengthAtFailure);
+  if (pages < kLong) return SQLITE_OK;
+  if (pages < kVeryLong || (failedAt <= pages && pages < 2 * failedAt)) {
+    writeBackLog(database, SQLITE_CHECKPOINT_PASSIVE);
+  } else if (const LogLock writing{database, LogLock::Writer, 1}) {
+    const intptr_t failure = finishLog(database) ? 0 : pages;
+    sqlite3_wal_hook(database, writeBackLongLog, reinterpret_cast<void*>(failure));
+  }
   return SQLITE_OK;
 }
 
@@ -386,15 +430,8 @@ int waitForTurn(void* withSharedIndex, int earlierCalls) noexcept {
 }
 
 void writeBackLog(sqlite3* database, int mode) noexcept {
-  constexpr int kWriteLock = 0;  // its place among the locks of the log's index, which is part of SQLite's file format
-  sqlite3_file* file = nullptr;
-  if (sqlite3_file_control(database, "main", SQLITE_FCNTL_FILE_POINTER, &file)) return;
-  const auto changeLock = [&](int action) {
-    return file->pMethods->xShmLock(file, kWriteLock, 1, action | SQLITE_SHM_EXCLUSIVE);
-  };
-  if (changeLock(SQLITE_SHM_LOCK)) return;
-  sqlite3_wal_checkpoint_v2(database, "main", mode, nullptr, nullptr);
-  changeLock(SQLITE_SHM_UNLOCK);
+  if (const LogLock writing{database, LogLock::Writer, 1})
+    sqlite3_wal_checkpoint_v2(database, "main", mode, nullptr, nullptr);
 }
 
 int causeOf(sqlite3* database, int result) noexcept {
