@@ -1,4 +1,5 @@
 // Files that cannot be opened or written: the error gives the reason, and the file is left unchanged.
+#include <dlfcn.h>
 #include <sched.h>
 #include <sqlite3.h>
 #include <sys/mount.h>
@@ -16,6 +17,21 @@
 #include "support/failing_memory.h"
 #include "support/file_content.h"
 #include "support/other_process.h"
+
+namespace {
+int simulatedVersion = 0;
+std::string simulatedOption;  // one that SQLite then seems to have if it has not, and the reverse
+}  // namespace
+
+// The library uses these instead of SQLite's own, as it would use a copy of SQLite in the host.
+extern "C" int sqlite3_libversion_number() {
+  static const auto next = reinterpret_cast<int (*)()>(dlsym(RTLD_NEXT, "sqlite3_libversion_number"));
+  return simulatedVersion ? simulatedVersion : next();
+}
+extern "C" int sqlite3_compileoption_used(const char* option) {
+  static const auto next = reinterpret_cast<int (*)(const char*)>(dlsym(RTLD_NEXT, "sqlite3_compileoption_used"));
+  return next(option) != (option == simulatedOption);
+}
 
 namespace vorn {
 namespace {
@@ -82,6 +98,28 @@ TEST(FilesTest, AFailedOpenReportsTheReason) {
     std::filesystem::remove(path);
   }
   EXPECT_EQ(listFolder(folder), "test.db ");
+}
+
+TEST(FilesTest, NoFileIsOpenedWithAnUnsuitableSQLite) {
+  const Folder folder;
+  makeWorkspace(folder.file());
+  const struct {
+    int version;
+    const char *option, *fault;
+  } cases[] = {{3'037'002, "", "older than version 3.38"},
+               {0, "ENABLE_PREUPDATE_HOOK", "compiled without SQLITE_ENABLE_PREUPDATE_HOOK"},
+               {0, "THREADSAFE=0", "compiled with SQLITE_THREADSAFE=0"}};
+  for (const auto& [version, option, fault] : cases) {
+    simulatedVersion = version;
+    simulatedOption = option;
+    EXPECT_EQ(create<IWorkspaceFactory>(CLSID_LocalWorkspaceFactory)
+                  ->OpenFromFile(wide(folder.file()), 0, Ref<IWorkspace>().out()),
+              error::DatabaseError);
+    EXPECT_NE(lastError().find(fault), std::string::npos) << fault;
+  }
+  simulatedVersion = 0;
+  simulatedOption = "";
+  EXPECT_TRUE(openWorkspace(folder.file()));
 }
 
 // Runs the SQL in a process that is then killed, so the commit is only in the write-ahead log.

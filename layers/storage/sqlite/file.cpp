@@ -227,8 +227,23 @@ void logStatements(sqlite3* database) {
   sqlite3_trace_v2(database, SQLITE_TRACE_PROFILE, write, nullptr);
 }
 
+// A host with its own copy of SQLite makes this library use it. Functions that the copy lacks would be those of the
+// system's SQLite, which do nothing, or crash, with a database that the copy has opened.
+void requireUsableSqlite() {
+  constexpr int kOldestVersion = 3'038'000;
+  const auto refuse = [](std::string_view fault) {
+    throw Failure(error::DatabaseError, toUtf16(fmt::format("This program uses a copy of SQLite that {}", fault)));
+  };
+  if (sqlite3_libversion_number() < kOldestVersion) refuse("is older than version 3.38");
+  for (const char* option : {"ENABLE_COLUMN_METADATA", "ENABLE_PREUPDATE_HOOK", "ENABLE_RTREE"})
+    if (!sqlite3_compileoption_used(option)) refuse(fmt::format("was compiled without SQLITE_{}", option));
+  for (const char* option : {"OMIT_PROGRESS_CALLBACK", "THREADSAFE=0"})
+    if (sqlite3_compileoption_used(option)) refuse(fmt::format("was compiled with SQLITE_{}", option));
+}
+
 Database connect(const std::string& path, int flags, const char* vfs = vfsWithSavepointsInMemory(),
                  const char* firstSql = "") {
+  requireUsableSqlite();
   sqlite3* opened = nullptr;
   const int result = sqlite3_open_v2(path.c_str(), &opened, flags | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_EXRESCODE, vfs);
   Database database(opened);
@@ -246,6 +261,7 @@ Database connect(const std::string& path, int flags, const char* vfs = vfsWithSa
   // and again. The memory is allocated as it is needed.
   require(sqlite3_exec(opened, "PRAGMA cache_size = -32768", nullptr, nullptr, nullptr), database, path);
   require(sqlite3_exec(opened, kLimitLogSize, nullptr, nullptr, nullptr), database, path);
+  require(sqlite3_exec(opened, "PRAGMA synchronous = FULL", nullptr, nullptr, nullptr), database, path);
   sqlite3_wal_hook(opened, writeBackLongLog, nullptr);  // replaces SQLite's own, see writeBackLog
   logStatements(opened);
   registerMeasureFunctions(opened);
