@@ -97,10 +97,12 @@ const UndoRecorder::Table& UndoRecorder::describe(const std::string& name) {
   Table table;
   std::string sqlName, columns = kRowId, parameters = "?";
   bool isExact = !hasOtherVirtualTables_;
+  // Only a table WITHOUT ROWID has an index of its own name. pragma_table_list, which says this too, opens all virtual
+  // tables and views first.
   Statement column = connection_.prepare(
       "SELECT printf('\"%w\"', ?1), printf('\"%w\"', name), dflt_value IS NOT NULL, "
-      "hidden OR wr OR name = ?2 COLLATE NOCASE "
-      "FROM (SELECT wr FROM pragma_table_list(?1) WHERE schema = 'main') CROSS JOIN pragma_table_xinfo(?1)",
+      "hidden OR name = ?2 COLLATE NOCASE OR EXISTS (SELECT 1 FROM pragma_index_info(?1)) "
+      "FROM pragma_table_xinfo(?1)",
       std::string_view(name), std::string_view(kRowId));
   while (column.step()) {
     ++table.columns;
