@@ -4,6 +4,9 @@
 #include <map>
 #include <random>
 
+#include <vorn/atomic_changes.h>
+#include <vorn/edit_sessions.h>
+
 #include "bulk_load/loading.h"
 #include "framework/text/utf8.h"
 #include "support/full_disk.h"
@@ -121,6 +124,165 @@ TEST_F(SpatialIndexTest, SearchesStayRightWhileClassesAreLoaded) {
       EXPECT_EQ(seenByOthers(names[i], quarter), meeting(quarter, classes[i].rows));
     }
   }
+}
+
+// The changes are nested in a transaction, an edit session or nothing, and any of them may be taken back.
+TEST_F(SpatialIndexTest, SearchesStayRightWhileChangesLoadClasses) {
+  enum Outer { Nothing, Transaction, Session };
+  const auto transactions = query<ITransactions>(workspace);
+  const auto changes = query<IWorkspaceAtomicChanges>(workspace);
+  const auto edit = query<IWorkspaceEdit>(workspace);
+  for (int round = 0; round < 60 && !HasFailure(); ++round) {
+    const std::string names[] = {fmt::format("A{}", round), fmt::format("B{}", round)};
+    const Ref<ITable> tables[] = {newPlots(toUtf16(names[0]).c_str()), newPlots(toUtf16(names[1]).c_str())};
+    const Ref<ICursor> cursors[] = {openInsert(tables[0]), openInsert(tables[1])};
+    using State = std::array<Plots, 2>;
+    State now;
+    std::vector<State> operations, levels;  // before each of them
+    const auto outer = static_cast<Outer>(round % 3);
+    if (outer == Transaction) check(transactions->StartTransaction());
+    if (outer == Session) check(edit->StartEditing());
+    const auto endLevel = [&](bool isKept) {
+      check(isKept ? changes->CommitChange() : changes->RollBackChange());
+      if (!isKept) now = levels.back();
+      levels.pop_back();
+    };
+    for (int step = 0; step < 15; ++step) {
+      SCOPED_TRACE(testing::Message() << "round " << round << ", step " << step);
+      const size_t which = random() % 2;
+      const Ref<ITable>& table = tables[which];
+      Plots& rows = now[which];
+      const double x = coordinate(), y = coordinate();
+      const WKSEnvelope box{x, y, x + coordinate(), y + coordinate()};
+      const auto newPlot = [&](const auto& insertShape) {
+        const double west = coordinate(), south = coordinate(), size = 1 + random() % 100;
+        rows[insertShape(polygon(square(west, south, size)))] = {west, south, west + size, south + size};
+      };
+      switch (random() % 10) {
+        case 0:
+          EXPECT_EQ(searched(table, box), meeting(box, rows));
+          break;
+        case 1:
+          check(table->DeleteSearchedRows(
+              lying(vornSpatialRelIntersects, envelope(box.XMin, box.YMin, box.XMax, box.YMax)).get()));
+          for (const int64_t oid : meeting(box, rows)) rows.erase(oid);
+          break;
+        case 2:
+          newPlot([&](const auto& shape) {
+            const auto row = createRow(table, {{}, shape});
+            check(row->Store());
+            return oidOf(row);
+          });
+          break;
+        case 3:
+          if (rows.empty()) break;
+          newPlot([&](const auto& shape) {
+            const int64_t oid = rows.begin()->first;
+            const auto row = getRow(table, oid);
+            setValue(row, 1, shape);
+            check(random() % 2 ? row->Store()
+                               : table->UpdateSearchedRows(among({oid}).get(), newBuffer(table, {{}, shape}).get()));
+            return oid;
+          });
+          break;
+        case 4:
+          levels.push_back(now);
+          check(changes->BeginChange());
+          break;
+        case 5:
+          if (!levels.empty()) endLevel(random() % 2);
+          break;
+        case 6:  // an edit operation, or the undo of one
+          if (outer != Session || !levels.empty()) break;
+          if (!operations.empty() && random() % 2) {
+            check(edit->UndoEditOperation());
+            now = operations.back();
+            operations.pop_back();
+          } else {
+            operations.push_back(now);
+            check(edit->StartEditOperation());
+            check(edit->StopEditOperation());  // later writes belong to it, too
+          }
+          break;
+        default:
+          for (int left = std::array{1, 60, 300}[random() % 3]; left; --left)
+            newPlot([&](const auto& shape) {
+              Variant oid;
+              check(cursors[which]->InsertRow(newBuffer(table, {{}, shape}).get(), oid.out()));
+              return oid.lVal;
+            });
+      }
+    }
+    while (!levels.empty()) endLevel(random() % 4);
+    const bool isKept = random() % 4;
+    if (outer == Transaction) check(isKept ? transactions->CommitTransaction() : transactions->AbortTransaction());
+    if (outer == Session) check(edit->StopEditing(isKept ? VARIANT_TRUE : VARIANT_FALSE));
+    if (outer != Nothing && !isKept) now = {};
+    for (size_t i = 0; i < 2; ++i) {
+      ASSERT_TRUE(succeeded(cursors[i]->Flush())) << lastError();
+      expectSound(names[i], now[i].size());
+      Plots indexed;
+      runAsOtherTool(folder.file(), "SELECT vorn$id, vorn$x0, vorn$y0, vorn$x1, vorn$y1 FROM " + indexOf(names[i]),
+                     [&](auto values) {
+                       indexed[std::stoll(values[0])] = {std::stod(values[1]), std::stod(values[2]),
+                                                         std::stod(values[3]), std::stod(values[4])};
+                     });
+      const auto sides = [](const auto& entry) {
+        const auto& [oid, plot] = entry;
+        return std::tuple(oid, plot.XMin, plot.YMin, plot.XMax, plot.YMax);
+      };
+      EXPECT_TRUE(std::ranges::equal(indexed, now[i], {}, sides, sides)) << "round " << round;
+    }
+  }
+}
+
+// The log of an edit operation must have the index entries, too.
+TEST_F(SpatialIndexTest, LoadsOfAnEditSessionCanBeUndone) {
+  const auto edit = query<IWorkspaceEdit>(workspace);
+  const std::pair<std::string, Ref<ITable>> classes[] = {{"Many", newPlots(u"Many")}, {"Few", newPlots(u"Few")}};
+  const auto load = [&](const Ref<ITable>& table, int rows) {
+    const auto cursor = openInsert(table);
+    const auto buffer = newBuffer(table, {{}, polygon(square(1, 1, 5))});
+    for (; rows; --rows) check(cursor->InsertRow(buffer.get(), nullptr));
+  };
+  const auto operate = [&](const Ref<ITable>& table, int rows) {
+    check(edit->StartEditOperation());
+    load(table, rows);
+    check(edit->StopEditOperation());
+  };
+  check(edit->StartEditing());
+  operate(classes[0].second, 12'000);  // with their entries, more than a log keeps
+  operate(classes[1].second, 1);
+  check(edit->UndoEditOperation());
+  check(edit->UndoEditOperation());
+  operate(classes[0].second, 1);
+  operate(classes[0].second, 1);
+  check(edit->UndoEditOperation());
+  load(classes[1].second, 10);  // belongs to the first operation again
+  check(edit->UndoEditOperation());
+  check(edit->StopEditing(VARIANT_TRUE));
+  for (const auto& [name, table] : classes) expectSound(name, 0);
+}
+
+// Such an index needs fewer nodes than one to which the rows were added one by one.
+TEST_F(SpatialIndexTest, ACopyIsIndexedAtOnce) {
+  const auto plots = newPlots(u"Plots");
+  const auto cursor = openInsert(plots);
+  for (int i = 0; i < 3000; ++i) {
+    const auto shape = polygon(square(coordinate(), coordinate(), 5));
+    ASSERT_EQ(cursor->InsertRow(newBuffer(plots, {{}, shape}).get(), nullptr), S_OK) << lastError();
+  }
+  ASSERT_EQ(cursor->Flush(), S_OK) << lastError();
+  const auto nodesOf = [&](const std::string& table) {
+    return rowsIn(folder.file(), "SELECT count(*) FROM " + indexOf(table) + "_node");
+  };
+  ASSERT_EQ(copyTable(plots, workspace, u"Copy"), S_OK) << lastError();
+  EXPECT_EQ(nodesOf("Copy"), nodesOf("Plots"));
+  const auto transactions = query<ITransactions>(workspace);
+  ASSERT_EQ(transactions->StartTransaction(), S_OK) << lastError();
+  ASSERT_EQ(copyTable(plots, workspace, u"Second"), S_OK) << lastError();
+  ASSERT_EQ(transactions->CommitTransaction(), S_OK) << lastError();
+  EXPECT_EQ(nodesOf("Second"), nodesOf("Plots"));
 }
 
 // Among their ids are 1 and 12, so the name of one index is a part of another's.

@@ -21,6 +21,14 @@ Ref<ICursor> load(const Site& site) {
   for (int i = 0; i < 60; ++i) check(cursor->InsertRow(newBuffer(trees, {{}, point(i, i), {}, i}).get(), nullptr));
   return cursor;
 }
+// Searches the loaded rows by area.
+std::function<HRESULT()> searching(const Site& site) {
+  return [trees = treesOf(site), filter = lying(vornSpatialRelIntersects, envelope(2.5, 2.5, 4.5, 4.5))] {
+    int64_t found = 0;
+    const HRESULT result = trees->RowCount(filter.get(), &found);
+    return succeeded(result) && found != 2 ? E_FAIL : result;
+  };
+}
 Ref<IRowBuffer> onlyHeight(const Ref<ITable>& trees) { return newBuffer(trees, {{}, {}, {}, 70}); }
 Ref<ISet> someOf(const Ref<ITable>& trees) { return objectsAt(trees, {2, 3, 5}); }
 
@@ -94,13 +102,21 @@ const Change kRowChanges[] = {
     {"SearchALoad", plantNone,
      [](const Site& site) {
        const auto cursor = load(site);
-       const auto filter = lying(vornSpatialRelIntersects, envelope(2.5, 2.5, 4.5, 4.5));
-       return Call{[=, trees = treesOf(site)] {
-                     int64_t found = 0;
-                     const HRESULT result = trees->RowCount(filter.get(), &found);
-                     return succeeded(result) && found != 2 ? E_FAIL : result;
-                   },
-                   [=] { return cursor->Flush() == S_OK ? "" : kLost; }};
+       return Call{searching(site), [=] { return cursor->Flush() == S_OK ? "" : kLost; }};
+     }},
+    {"CommitALoad", plantNone,
+     [](const Site& site) {
+       const auto transactions = query<ITransactions>(site.workspace);
+       check(transactions->StartTransaction());
+       load(site);
+       return committing([=] { return transactions->CommitTransaction(); });
+     }},
+    {"SearchALoadOfATransaction", plantNone,
+     [](const Site& site) {
+       const auto transactions = query<ITransactions>(site.workspace);
+       check(transactions->StartTransaction());
+       load(site);
+       return Call{searching(site), [=] { return transactions->CommitTransaction() == S_OK ? "" : kLost; }};
      }},
     {"UpdateRow", plant,
      [](const Site& site) {

@@ -190,7 +190,7 @@ int64_t RowWriter::insert(const RowValues& values, std::optional<int64_t> id, st
     return sqlite3_last_insert_rowid(connection_.get());
   };
   const bool hasIndex = table_->shape >= 0 && table_->id >= 0;
-  return hasIndex && connection_.isWaiting() ? connection_.waitingBoxes().collect(*table_, insertRow) : insertRow();
+  return hasIndex ? connection_.waitingBoxes().collect(*table_, insertRow) : insertRow();
 }
 
 std::vector<int> RowWriter::fieldsToWrite(const RowValues& values, int except) const {

@@ -1,17 +1,19 @@
 // The spatial index entries of rows that fill an empty class.
 //
-// Inserting rows into an R-tree one by one takes several times as long as inserting them into the table. So while a
-// batch of buffered rows (see Connection::beforeWaitingWrite) fills a class whose index was empty, the boxes of the
-// shapes wait in memory. Later they are sorted, and the whole R-tree is written at once.
+// Inserting rows into an R-tree one by one takes several times as long as inserting them into the table. So while
+// buffered rows (see Connection::beforeWaitingWrite) fill a class whose index was empty, the boxes of the shapes wait
+// in memory. Later they are sorted, and the whole R-tree is written at once.
 //
-// Nobody can see the difference, because a batch is a transaction that only inserts rows:
+// Nobody can see the difference, because boxes wait only in a transaction, and only while it inserts buffered rows:
 //  - Other clients see neither the rows nor the index until the commit, and cannot write meanwhile. The commit writes
-//    the boxes first. If that fails, the batch is rolled back.
+//    the boxes first. If they cannot be written, the whole transaction is rolled back.
 //  - The same connection writes the boxes before it prepares a statement that names the index. From then on the
 //    triggers maintain it, as always. Each insert parks the open cursors, and a search that was prepared earlier but
 //    has not begun is prepared again.
-//  - Every other write of the connection commits the batch first.
-//  - A rollback discards the boxes. If the process ends early, the file has neither the rows nor their boxes.
+//  - Every other write of the connection writes the boxes first, and so does the beginning of a savepoint. So all boxes
+//    that wait belong to the innermost savepoint.
+//  - A rollback, also one to a savepoint, discards the boxes. If the process ends early, the file has neither the rows
+//    nor their boxes.
 #pragma once
 
 #include <array>
@@ -32,12 +34,20 @@ class WaitingBoxes {
  public:
   explicit WaitingBoxes(Connection& connection) noexcept : connection_(connection) {}
 
-  // Calls `insert`, which inserts one row of the batch and returns its rowid.
+  // Call in a transaction, before a buffered row is inserted. Boxes may wait from now on until `clear` is called.
+  void open() noexcept {
+    if (state_ == State::Closed) state_ = State::Idle;
+  }
+  bool isOpen() const noexcept { return state_ != State::Closed; }
+  // Calls `insert`, which inserts one row and returns its rowid.
   template <class Insert>
   int64_t collect(const TableSchema& table, Insert&& insert) {
+    if (!isOpen()) return insert();
     FilledClass& filled = prepareFor(table);
     if (!filled.isCollecting) return insert();
-    const std::unique_ptr<State, void (*)(State*)> end(&state_, [](State* state) { *state = State::Idle; });
+    const std::unique_ptr<State, void (*)(State*)> end(&state_, [](State* state) {
+      if (*state != State::Closed) *state = State::Idle;  // a failed insert may have rolled the transaction back
+    });
     state_ = State::Inserting;
     const int64_t id = insert();
     if (state_ == State::Taken) filled.boxes.push_back({id, sides_});
@@ -51,8 +61,11 @@ class WaitingBoxes {
   bool areNeededBy(std::string_view sql) const noexcept;
   // Park the readers first: a statement that is running fails afterwards as soon as it opens another table.
   void write();
-  // Call when a batch begins.
-  void clear() noexcept { classes_.clear(); }
+  // Discards the boxes that were not written.
+  void clear() noexcept {
+    classes_.clear();
+    state_ = State::Closed;
+  }
 
  private:
   using Sides = std::array<float, 4>;  // XMin, XMax, YMin and YMax, rounded outwards
@@ -67,15 +80,15 @@ class WaitingBoxes {
     std::vector<Box> boxes;
   };
   class IndexWriter;
-  enum class State : uint8_t { Idle, Inserting, Taken };
+  enum class State : uint8_t { Closed, Idle, Inserting, Taken };
 
   // Also allocates the memory for the next box, because a row that was inserted must not lack its box.
   FilledClass& prepareFor(const TableSchema& table);
   bool canCollect(const std::string& index);
 
   Connection& connection_;
-  std::vector<FilledClass> classes_;  // all that the batch has inserted into
-  State state_ = State::Idle;
+  std::vector<FilledClass> classes_;  // those with new rows since `open`
+  State state_ = State::Closed;
   Sides sides_{};  // of the row that is being inserted
 };
 

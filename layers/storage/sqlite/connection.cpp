@@ -434,6 +434,7 @@ void Connection::makeTemporary() {
 // Updates the state after an error, because some errors make SQLite roll back the whole transaction.
 void Connection::detectRollback(int cause) noexcept {
   if (!sqlite3_get_autocommit(database_)) return;
+  waitingBoxes_.clear();
   wasMemoryShort_ |= causeOf(database_, cause) == SQLITE_NOMEM;
   if (state_ == State::Waiting) {
     endLostBatch();
@@ -448,6 +449,7 @@ void Connection::detectRollback(int cause) noexcept {
 // If the innermost change cannot be rolled back by itself, the whole transaction is.
 void Connection::rollBack(Extent extent) noexcept {
   history_.countReversal();
+  waitingBoxes_.clear();
   if (sqlite3_get_autocommit(database_)) return;  // SQLite has rolled back already
   parkReaders();
   ignoreFailure([&] { issuedRowids_.note(); });
@@ -516,10 +518,11 @@ void Connection::commit() {
   parkReaders();  // a failed commit rolls back rows that they may be reading
   try {
     requireFileInPlace();
-    if (state_ == State::Waiting) waitingBoxes_.write();
+    waitingBoxes_.write();
     const int result = sqlite3_step(commitAll_.get());
     commitAll_.reset();
     if (result != SQLITE_DONE) throwError(result);
+    waitingBoxes_.clear();
   } catch (...) {
     rollBack();
     if (publisher_) publisher_->afterRollback();
@@ -601,12 +604,14 @@ void Connection::abortTransaction() {
 void Connection::beforeWrite() {
   requireWritable();
   if (!openChanges_) flush();
+  completeIndexes();
   parkReaders();
 }
 
 void Connection::beforeUpdate(int32_t classId, int64_t rowid) {
   if (!inTransaction() && !openChanges_) return beforeWrite();
   requireWritable();
+  completeIndexes();
   for (size_t i = readers_.size(); i-- > 0;) {
     Reader& reader = *readers_[i];
     if (reader.allowsUpdate(classId, rowid)) continue;
@@ -623,18 +628,18 @@ void Connection::beforeSideWrite() {
 uint64_t Connection::beforeWaitingWrite() {
   requireWritable();
   parkReaders();
-  if (state_ == State::User || openChanges_) return 0;
-  if (state_ == State::Idle) {
+  const bool joinsBatch = state_ != State::User && !openChanges_;
+  if (joinsBatch && state_ == State::Idle) {
     lostBatches_.reserve(lostBatches_.size() + 1);  // endLostBatch must not fail
-    waitingBoxes_.clear();
     lockToWrite();
     state_ = State::Waiting;
     ++batch_;
   }
-  return batch_;
+  waitingBoxes_.open();
+  return joinsBatch ? batch_ : 0;
 }
 
-// If this fails, the batch is lost, as after a failed commit.
+// If this fails, the batch or transaction is lost, as after a failed commit.
 void Connection::writeWaitingBoxes() {
   parkReaders();
   try {
@@ -642,6 +647,7 @@ void Connection::writeWaitingBoxes() {
   } catch (...) {
     rollBack();
     endLostBatch();
+    if (state_ == State::User) state_ = State::RolledBack;
     throw;
   }
 }
@@ -676,6 +682,7 @@ Connection::Change::Change(Connection& connection, Purpose purpose)
     : connection_(connection), nested_(connection.openChanges_ || connection.inTransaction()), purpose_(purpose) {
   connection_.requireWritable(purpose);
   connection_.flush();
+  connection_.completeIndexes();
   connection_.parkReaders();
   if (!nested_) {
     connection_.wasMemoryShort_ = false;

@@ -216,8 +216,14 @@ class Connection {
   bool flush();  // commits the buffered rows; returns false if there were none
   void tryToFlush() noexcept;
   bool isWaiting() const noexcept { return state_ == State::Waiting; }
-  // The boxes of the batch's shapes that are not in the spatial indexes yet.
+  // The boxes of new shapes that are not in the spatial indexes yet.
   WaitingBoxes& waitingBoxes() noexcept { return waitingBoxes_; }
+  // Writes those boxes. New rows are then indexed one by one, until the next buffered write.
+  void completeIndexes() {
+    if (!waitingBoxes_.isOpen()) return;
+    writeWaitingBoxes();
+    waitingBoxes_.clear();
+  }
   // Whether this batch of buffered rows was rolled back.
   bool wasLost(uint64_t batch) const noexcept;
 
@@ -336,7 +342,7 @@ class Connection {
   }
   void parkOutdatedReaders() noexcept;
   void prepareIndexesFor(std::string_view sql) {
-    if (state_ == State::Waiting && waitingBoxes_.areNeededBy(sql)) [[unlikely]]
+    if (waitingBoxes_.isOpen() && waitingBoxes_.areNeededBy(sql)) [[unlikely]]
       writeWaitingBoxes();
   }
   void writeWaitingBoxes();

@@ -183,6 +183,7 @@ bool UndoLog::canRestore() {
 }
 
 void UndoLog::settle() {
+  connection_.completeIndexes();  // while this log records what is written
   if (!canRestore()) {
     stopRecording();
     isLost_ |= !savepoint_;
@@ -201,10 +202,10 @@ void UndoLog::resume() noexcept {
 }
 
 void UndoLog::undo() {
-  recorder_.log_ = nullptr;
   try {
     // If the log can restore the later writes too, everything is undone in one change, or nothing if that fails.
     if (isSettled_ && !connection_.wasRolledBack()) settle();
+    recorder_.log_ = nullptr;
     if (isLost_) throw Failure(E_OUTOFMEMORY, u"There was no memory to record what would have to be undone.");
     if (savepoint_) recorder_.schemaVersion_.reset();
     savepoint_.reset();
