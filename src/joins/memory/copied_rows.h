@@ -31,6 +31,7 @@ class CopiedRows {
   bool areComplete() const noexcept { return size_ <= mostBytes_; }
   // False if this many rows with different keys exceed that limit whatever they contain.
   static bool mayFit(int64_t rows, size_t fields) noexcept { return rows * bytesFor(fields) <= kMostBytes; }
+  size_t byteCount() const noexcept { return size_; }
   int64_t keyCount() const noexcept { return std::ssize(byKey_); }
 
   ITable& table() const noexcept { return key_.table(); }

@@ -253,19 +253,20 @@ class BatchedPairs final : public JoinedPairs {
         std::make_unique<KeyedPairs>(sourceKey_, plan_.isLeftOuter, std::move(nextSource), recycling_, std::move(rows));
   }
   // Copies the related rows of the batch. If there are too many, next() searches those of each source alone, as it does
-  // for the first source, so that the first row comes soon.
+  // for the first source, so that the first row comes soon. A copy that is given up has only cost time, so a batch is
+  // larger than the last one only if its copy should fit too.
   void copyRelated() {
-    constexpr size_t kBytesPerSource = 16 << 10;  // more rows take less time without a copy
-    if (batch_.size() > 1) {
-      KeySearch search(destinationKey_, batch_.size());
-      for (const Ref<IRow>& source : batch_) search.add(destinationKey_.usableKeyOf(sourceKey_.valueIn(*source)));
-      const auto rows =
-          std::make_shared<const CopiedRows>(destinationKey_, *selections::copyOfFilter(plan_.destinationFilter.get()),
-                                             plan_.destinationFields, true, &search, batch_.size() * kBytesPerSource);
-      if (!rows->areComplete()) return void(batchSize_ /= 8);
-      delegateTo(rows, [this](Ref<IRow>& source) { return nextOfBatch(source); });
-    }
-    batchSize_ = std::min<int64_t>(4 * batchSize_ + 3, join_.batchSize);
+    constexpr size_t kMostBytes = 2 << 20;
+    if (sourceCount_ == 1) batchSize_ = std::min<int64_t>(3, join_.batchSize);
+    if (batch_.size() == 1) return;
+    KeySearch search(destinationKey_, batch_.size());
+    for (const Ref<IRow>& source : batch_) search.add(destinationKey_.usableKeyOf(sourceKey_.valueIn(*source)));
+    const auto rows =
+        std::make_shared<const CopiedRows>(destinationKey_, *selections::copyOfFilter(plan_.destinationFilter.get()),
+                                           plan_.destinationFields, true, &search, kMostBytes);
+    if (!rows->areComplete()) return void(batchSize_ /= 8);
+    if (rows->byteCount() <= kMostBytes / 4) batchSize_ = std::min<int64_t>(4 * batchSize_ + 3, join_.batchSize);
+    delegateTo(rows, [this](Ref<IRow>& source) { return nextOfBatch(source); });
   }
 
   Ref<ICursor> searchRelated(IRow& source) const {
@@ -308,7 +309,7 @@ class BatchedPairs final : public JoinedPairs {
     } else if (!sourcesWorthCopying_) {
       int64_t count = 0;
       check(join_.destination->RowCount(nullptr, &count));
-      sourcesWorthCopying_ = count / (copiesBatches_ ? 2 : 16);  // the rows that are copied in the time of one search
+      sourcesWorthCopying_ = count / (copiesBatches_ ? 8 : 16);  // the rows that are copied in the time of one search
     }
     return *sourcesWorthCopying_;
   }
