@@ -117,7 +117,7 @@ struct IFilterDef : IUnknown {
   static constexpr Guid iid{"8B67E76A-B7F8-4CDB-ACA2-B647581BD9EA"};
 };
 
-// An XPath expression on an XML column. It matches no document that is malformed or has too long entities.
+// An XPath expression on an XML column. It matches no document that is malformed or has external or long entities.
 struct IXMLFilterDef : IUnknown {
   static constexpr Guid iid{"0B308561-D65C-4256-9BF9-4363F7997F3B"};
   virtual HRESULT get_FieldName(BSTR* name) noexcept = 0;
