@@ -4,13 +4,14 @@
 #include "core/tables/cursor_util.h"
 #include "core/workspace/workspaces.h"
 #include "joined_tables/joins.h"
+#include "schema/samples.h"
 #include "support/overlay.h"
 
 namespace vorn::stored {
 namespace {
 
-// Makes a workspace one of another database, which writes [Name] LIKE 'o*' and has no UPPER. A backslash escapes one
-// character of a pattern.
+// Makes a workspace one of another database, which ignores case, writes [Name] LIKE 'o*' and has no UPPER. A backslash
+// escapes one character of a pattern.
 class ForeignSyntax final : public Overlay<ISQLSyntax> {
  public:
   explicit ForeignSyntax(const Ref<IWorkspace>& workspace) : ForeignSyntax(workspace, query<ISQLSyntax>(workspace)) {}
@@ -39,7 +40,7 @@ class ForeignSyntax final : public Overlay<ISQLSyntax> {
   HRESULT GetInvalidStartingCharacters(BSTR* characters) noexcept override {
     return real_->GetInvalidStartingCharacters(characters);
   }
-  HRESULT GetStringComparisonCase(VARIANT_BOOL* is) noexcept override { return real_->GetStringComparisonCase(is); }
+  HRESULT GetStringComparisonCase(VARIANT_BOOL* is) noexcept override { return answer(is, false); }
 
  private:
   ForeignSyntax(const Ref<IWorkspace>& workspace, Ref<ISQLSyntax> real)
@@ -69,6 +70,14 @@ TEST_F(Forest, TranslatesClausesForAForeignTable) {
     next(search(join, where(clause)));
     EXPECT_EQ(foreign->searches, std::vector<std::u16string>{translated});
   }
+}
+
+TEST_F(Forest, ADestinationThatIgnoresCaseKeepsAllOfItsSources) {
+  addTrees(1000);
+  insert(trees, {{}, Variant(60.0), Variant(u"T")});
+  check(trees->AddIndex(sample::index(u"BySpecies", {u"Species"}, false).get()));
+  const ForeignSyntax syntax(speciesFile);
+  EXPECT_EQ(oidsOf(search(speciesOfTrees(), where(u"Species.Code = 't'"))), Oids{1006});
 }
 
 class TableWithoutLimits final : public Implements<TableWithoutLimits, Extends<WrappedTable>> {

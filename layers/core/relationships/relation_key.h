@@ -60,6 +60,8 @@ class KeyField {
   bool needsMemory() const noexcept {
     return !takesSqliteClauses_ && (isConverted_ || (isDateType(type_) && !isDateType(other_)));
   }
+  // Whether strings that differ only in their case are the same key.
+  bool ignoresCase() const noexcept { return ignoresCase_; }
   // The columns that a search needs to find rows by this key: the ObjectID and this field.
   std::u16string idAndKeyColumns() const;
   // These find this field in a row of its table, which may have been read before the table gained or lost other fields.

@@ -240,6 +240,7 @@ void findSourcesByKey(const JoinSettings& join, SearchPlan& plan) {
   const KeyField destinationKey(*join.destination, keys.destination);
   sourceKey.relateTo(destinationKey);
   if (!isIndexed(sourceKey)) return;
+  if (destinationKey.ignoresCase() && !sourceKey.ignoresCase()) return;  // the index would miss "OAK" for "oak"
   int64_t sourceCount = 0, destinationCount = 0;
   check(join.source->RowCount(nullptr, &sourceCount));
   check(join.destination->RowCount(nullptr, &destinationCount));
