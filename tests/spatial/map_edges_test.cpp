@@ -3,6 +3,7 @@
 
 #include <vorn/geometry_editing.h>
 
+#include "framework/text/utf8.h"
 #include "spatial/classes.h"
 
 namespace vorn {
@@ -184,6 +185,66 @@ TEST(MapEdgesTest, AFilterAroundTheDateLineIsComparedWithLinesOnItAndWithAreasTh
     const auto filter = lying(vornSpatialRelRelation, window);
     EXPECT_EQ(query<ISpatialFilter>(filter)->put_SpatialRelDescription(BString(pattern)), S_OK);
     EXPECT_EQ(rows.searched(filter), found) << relation << " as a pattern";
+  }
+}
+
+Ref<ISpatialReference> mapWith(const std::string& projection) {
+  const std::string text = R"(PROJCRS["Map",BASEGEOGCRS["WGS 84",DATUM["World Geodetic System 1984",)"
+                           R"(ELLIPSOID["WGS 84",6378137,298.257223563]]],CONVERSION["Map",)" +
+                           projection + R"(],CS[Cartesian,2],AXIS["X",east],AXIS["Y",north],LENGTHUNIT["metre",1]])";
+  const auto factory = create<ISpatialReferenceMaker>(CLSID_SpatialReferenceFactory);
+  Ref<ISpatialReference> map;
+  EXPECT_EQ(factory->CreateFromText(BString(toUtf16(text)), map.out()), S_OK) << projection;
+  return map;
+}
+
+// Their definitions do not say where they are meant to be used.
+TEST(MapEdgesTest, AViewOfTheWorldFindsEveryPlaceThatItShowsOrFails) {
+  Points places;
+  for (double latitude = -87; latitude < 90; latitude += 9)
+    for (double longitude = -177; longitude < 180; longitude += 12) places.push_back({longitude, latitude});
+  std::vector<Ref<IGeometry>> given;
+  for (const WKSPoint place : places) given.push_back(in(kWgs84, point(place.X, place.Y)));
+  const SearchedClass cities(kWgs84, given);
+  const struct {
+    const char* projection;
+    bool isInterrupted = false;  // a window must lie on one lobe
+  } maps[] = {
+      {R"(METHOD["Orthographic"],PARAMETER["Latitude of natural origin",40],)"
+       R"(PARAMETER["Longitude of natural origin",-95])"},
+      {R"(METHOD["Orthographic"],PARAMETER["Latitude of natural origin",-90])"},
+      {R"(METHOD["Vertical Perspective"],PARAMETER["Latitude of topocentric origin",75],)"
+       R"(PARAMETER["Longitude of topocentric origin",170],PARAMETER["Viewpoint height",3000000])"},
+      {R"(METHOD["Stereographic"],PARAMETER["Latitude of natural origin",-50],)"
+       R"(PARAMETER["Longitude of natural origin",20],PARAMETER["Scale factor at natural origin",1])"},
+      {R"(METHOD["PROJ hammer"],PARAMETER["lon_0",-100,ANGLEUNIT["degree",0.0174532925199433]])"},
+      {R"(METHOD["Interrupted Goode Homolosine"],PARAMETER["Longitude of natural origin",-100])", true},
+  };
+  for (const auto& [projection, isInterrupted] : maps) {
+    const Ref<ISpatialReference> map = mapWith(projection);
+    std::vector<std::pair<int64_t, WKSPoint>> shown;
+    for (size_t i = 0; i < given.size(); ++i) {
+      const auto image = clone(given[i]);
+      if (image->Project(map.get()) == S_OK) shown.emplace_back(i + 1, pointsOf(image)[0]);
+    }
+    EXPECT_GT(shown.size(), 50);
+    int found = 0;
+    for (const double size : {500 * kKilometre, 2500 * kKilometre, 8000 * kKilometre, 30000 * kKilometre})
+      for (size_t i = 0; i < shown.size(); i += 37) {
+        const WKSPoint centre = shown[i].second;
+        const WKSEnvelope window{centre.X - size, centre.Y - size, centre.X + size, centre.Y + size};
+        Oids expected;
+        for (const auto& [oid, place] : shown)
+          if (window.Intersects({place.X, place.Y, place.X, place.Y})) expected.push_back(oid);
+        const auto area = envelope(window.XMin, window.YMin, window.XMax, window.YMax);
+        ASSERT_EQ(area->putref_SpatialReference(map.get()), S_OK);
+        const auto filter = lying(vornSpatialRelIntersects, area);
+        int64_t count = 0;
+        if (isInterrupted && cities.table->RowCount(filter.get(), &count) == E_FAIL) continue;
+        EXPECT_EQ(cities.searched(filter), expected) << projection << ", " << size << " around " << shown[i].first;
+        ++found;
+      }
+    EXPECT_GT(found, 4) << projection;
   }
 }
 

@@ -15,7 +15,10 @@ namespace {
 constexpr double kProbeStep = 5, kFinestProbeStep = 0.05;
 constexpr double kRoundTripError = 0.01;
 constexpr double kReach = 180 - 1e-10;  // keeps PROJ from moving a point on one edge of the map to the other
+constexpr double kEdgeMargin = 1e-6;    // where the edge itself cannot be inverted, as in Hammer's projection
 constexpr double kPoleMargin = 1e-4;    // keeps the outline off the poles, where longitude is undefined
+// Limits for what a globe and an oblique map of the whole earth show around their middle, in radii of the earth.
+constexpr double kGlobeRadius = 1.01, kObliqueRadius = 100;
 
 // Finds the box by growing it from the projection's origin, since PROJ does not say where a projection works.
 class CoverageProbe {
@@ -24,20 +27,41 @@ class CoverageProbe {
       : coverage_(coverage),
         projection_(coverage.geographic, system),
         degree_(coverage.turn / 360),
-        areaOfUse_(areaOfUse(*system)) {
+        areaOfUse_(areaOfUse(*system)),
+        isInterrupted_(isInterrupted(*system)) {
     const WKSPoint radians = originOf(*system);
     const double factor = coverage.geographic->unitFactor;
     origin_ = {radians.X / factor, std::clamp(radians.Y / factor, -89 * degree_, 89 * degree_)};
     hasInverse_ = isFinite(projection_.inverse(projection_(origin_)));
+    const double latitude = radians.Y / factor, north = latitude + (latitude > 0 ? -degree_ : degree_) / 100;
+    centre_ = projection_({origin_.X, latitude});
+    earthRadius_ = distance(centre_, projection_({origin_.X, north})) * 100 * 180 / M_PI;
   }
 
   void run() {
+    // The projection jumps at the gaps of an interrupted map, but a filter may span them, since nothing lies there.
+    if (isInterrupted_) {
+      const double reach = kReach * degree_;
+      coverage_.box = {origin_.X - reach, -90 * degree_, origin_.X + reach, 90 * degree_};
+      return;
+    }
     growBox();
     WKSEnvelope box = coverage_.box;
     coverage_.isComplete = box.Area() >= 0.9 * areaOfUse_.Area() * degree_ * degree_;
-    const bool sidesMeet = distance(projection_({box.XMin, origin_.Y}), projection_({box.XMax, origin_.Y})) < 1;
+    const bool sidesMeet = box.XMax - box.XMin > 359 * degree_ &&
+                           distance(projection_({box.XMin, origin_.Y}), projection_({box.XMax, origin_.Y})) < 1;
+    const bool isPolar = sidesMeet && surroundsPole();
+    if (!isPolar && isGlobe()) {
+      coverage_.isComplete = false;
+      coverage_.outline = discWithin(kGlobeRadius);
+      return;
+    }
+    if (!isPolar && sidesMeet) {  // an oblique map of the whole earth
+      coverage_.outline = discWithin(kObliqueRadius);
+      return;
+    }
     Shape border(vornGeometryPath);
-    if (sidesMeet && box.XMax - box.XMin > 359 * degree_) {
+    if (isPolar) {
       coverage_.pole = std::copysign(90 * degree_, origin_.Y);
       coverage_.box.XMin = origin_.X - 180 * degree_;
       coverage_.box.XMax = origin_.X + 180 * degree_;
@@ -51,12 +75,17 @@ class CoverageProbe {
         box.XMin = coverage_.box.XMin = west;
         box.XMax = coverage_.box.XMax = east;
       }
+      if (coverage_.hasSeam && hasInverse_ &&
+          !isFinite(projection_.inverse(projection_({box.XMin, origin_.Y + degree_})))) {
+        box.XMin += kEdgeMargin * degree_;
+        box.XMax -= kEdgeMargin * degree_;
+      }
       box.YMin = std::max(box.YMin, (kPoleMargin - 90) * degree_);
       box.YMax = std::min(box.YMax, (90 - kPoleMargin) * degree_);
       border = rectangleOf(box);
     }
     const Shape outline = closedRings(traced(border, 1, [&](WKSPoint point, WKSPoint) { return projection_(point); }));
-    coverage_.outline = polygonsOf(madeValid(toGeos(outline)).get(), outline);
+    if (coverage_.isComplete) coverage_.outline = polygonsOf(madeValid(toGeos(outline)).get(), outline);
   }
 
  private:
@@ -99,6 +128,50 @@ class CoverageProbe {
       }
   }
 
+  // Returns true if a parallel is a circle around the nearer pole. The sides of the box also meet on an oblique map,
+  // where the pole lies beside the middle.
+  bool surroundsPole() const {
+    const WKSPoint pole = projection_({origin_.X, std::copysign(90 * degree_, origin_.Y)});
+    const auto radius = [&](double longitude) {
+      return distance(pole, projection_({origin_.X + longitude * degree_, std::copysign(45 * degree_, origin_.Y)}));
+    };
+    const double first = radius(0);
+    return std::abs(radius(90) - first) < 1e-6 * first && std::abs(radius(179) - first) < 1e-6 * first;
+  }
+
+  // A view from space, such as an orthographic map, shows one side of the earth as a disc that is no larger than the
+  // earth itself. Its poles may lie inside, so no box describes what it shows.
+  bool isGlobe() const {
+    if (!hasInverse_ || !isShown(0, 0)) return false;
+    const double radius = shownRadius(0, kGlobeRadius);
+    for (double direction = 0; direction < 2 * M_PI; direction += M_PI / 12)
+      if (isShown(direction, kGlobeRadius) || std::abs(shownRadius(direction, kGlobeRadius) - radius) > 0.02 * radius)
+        return false;
+    return true;
+  }
+  // Returns what the map shows around its middle, up to the given radius.
+  Shape discWithin(double limit) const {
+    Shape circle(vornGeometryPath);
+    circle.points = {{0, 0}, {2 * M_PI, 0}};
+    return closedRings(traced(circle, 1e-5 * limit * earthRadius_, [&](WKSPoint direction, WKSPoint) {
+      return pointAt(direction.X, shownRadius(direction.X, limit));
+    }));
+  }
+  double shownRadius(double direction, double limit) const {
+    double radius = 0;
+    for (double step = limit / 2; step > 1e-9; step /= 2)
+      if (isShown(direction, radius + step)) radius += step;
+    return radius;
+  }
+  WKSPoint pointAt(double direction, double radius) const {
+    return {centre_.X + radius * earthRadius_ * std::cos(direction),
+            centre_.Y + radius * earthRadius_ * std::sin(direction)};
+  }
+  bool isShown(double direction, double radius) const {
+    const WKSPoint point = pointAt(direction, radius);
+    return distance(projection_(projection_.inverse(point)), point) < 1e-6 * earthRadius_;
+  }
+
   bool worksAround(const WKSEnvelope& strip) const {
     const std::vector<WKSPoint> corners = rectangleOf(strip).points;
     for (size_t i = 1; i < corners.size(); ++i) {
@@ -138,8 +211,11 @@ class CoverageProbe {
   const PointProjection projection_;
   const double degree_;
   const WKSEnvelope areaOfUse_;
+  const bool isInterrupted_;
   WKSPoint origin_;
+  WKSPoint centre_;  // the origin's image
   bool hasInverse_;
+  double earthRadius_;  // on the map
 };
 
 Coverage findCoverage(const System& system) {

@@ -13,13 +13,14 @@ struct Coverage {
   // The longitudes and latitudes within which the projection is continuous and can be inverted. The box extends up
   // to half a turn from the central meridian, so it may reach beyond the date line.
   WKSEnvelope box;
-  // False if the box misses much of the system's area of use, as for a world map with interruptions.
+  // False if the box misses much of the system's area of use, or of the side of the earth that a globe shows.
   bool isComplete = true;
   // For a projection around a pole, in which the two sides of the box meet: that pole's latitude. Otherwise 0.
   double pole = 0;
   // True if the map shows the whole circle and is torn open along one meridian, where the two sides of the box lie.
   bool hasSeam = false;
-  // The covered area as a valid polygon in the system's own coordinates.
+  // The covered area as a valid polygon in the system's own coordinates. Empty if it is not known, as for a
+  // world map with interruptions.
   Shape outline;
   PointSet outlineVertices;
 

@@ -243,11 +243,21 @@ System geographicSystemOf(const CoordinateSystem& projected) {
   return systemOfText(text);
 }
 
-WKSPoint originOf(const CoordinateSystem& projected) {
+namespace {
+
+Object conversionOf(const CoordinateSystem& projected) {
   const Projector& projector = Projector::ofThread();
   const Object crs = horizontal(projector.create(projected.definition));
-  const Object conversion(crs ? proj_crs_get_coordoperation(projector.context(), crs.get()) : nullptr);
+  Object conversion(crs ? proj_crs_get_coordoperation(projector.context(), crs.get()) : nullptr);
   if (!conversion) throw Failure(error::InvalidSpatialReference);
+  return conversion;
+}
+
+}  // namespace
+
+WKSPoint originOf(const CoordinateSystem& projected) {
+  const Projector& projector = Projector::ofThread();
+  const Object conversion = conversionOf(projected);
   WKSPoint origin{0, 0};
   // The origin precedes other angles, such as standard parallels, so the parameters are read backwards.
   for (int i = proj_coordoperation_get_param_count(projector.context(), conversion.get()); i-- > 0;) {
@@ -255,10 +265,19 @@ WKSPoint originOf(const CoordinateSystem& projected) {
     double value = 0, factor = 0;
     proj_coordoperation_get_param(projector.context(), conversion.get(), i, &name, nullptr, nullptr, &value, nullptr,
                                   &factor, nullptr, nullptr, nullptr, nullptr);
-    if (stringOrEmpty(name).starts_with("Longitude of")) origin.X = value * factor;
-    if (stringOrEmpty(name).starts_with("Latitude of")) origin.Y = value * factor;
+    // Projections that only PROJ defines have its own short names.
+    const std::string parameter = stringOrEmpty(name);
+    if (parameter.starts_with("Longitude of") || parameter == "lon_0") origin.X = value * factor;
+    if (parameter.starts_with("Latitude of") || parameter == "lat_0") origin.Y = value * factor;
   }
   return origin;
+}
+
+bool isInterrupted(const CoordinateSystem& projected) {
+  const Object conversion = conversionOf(projected);
+  const char* method = nullptr;
+  proj_coordoperation_get_method_info(Projector::ofThread().context(), conversion.get(), &method, nullptr, nullptr);
+  return stringOrEmpty(method).starts_with("Interrupted");
 }
 
 WKSEnvelope areaOfUse(const CoordinateSystem& system) {

@@ -40,6 +40,8 @@ std::string textOf(const CoordinateSystem& system);  // WKT
 System geographicSystemOf(const CoordinateSystem& projected);
 // Returns the longitude and latitude of the projection's origin, in radians. One that it does not define is 0.
 WKSPoint originOf(const CoordinateSystem& projected);
+// Returns true for a map of the world that consists of several lobes.
+bool isInterrupted(const CoordinateSystem& projected);
 // Returns where the system is meant to be used, in degrees from its own prime meridian, or empty bounds if that is
 // unknown. XMax may exceed 180.
 WKSEnvelope areaOfUse(const CoordinateSystem& system);

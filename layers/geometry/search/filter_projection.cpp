@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <cmath>
 
+#include "framework/text/utf8.h"
 #include "geometry/references/shape_projection.h"
 #include "geometry/shapes/geos.h"
 #include "geometry/shapes/measure.h"
 #include "geometry/shapes/point_locator.h"
+#include "platform/failure.h"
 
 namespace vorn::geometry {
 namespace {
@@ -27,6 +29,8 @@ class FilterProjection {
       : route_(from, to.system),
         source_(route_.source()),
         target_(route_.target()),
+        sourceName_(from->name),
+        targetName_(to.system->name),
         isTargetGeographic_(to.system->kind == CoordinateSystem::Kind::Geographic),
         tolerance_(to.xyTolerance),
         angularTolerance_(to.xyTolerance / defaultTolerance(*to.system) * defaultTolerance(*target_.geographic)) {}
@@ -55,16 +59,18 @@ class FilterProjection {
     return true;
   }
 
-  bool canCut() const noexcept { return source_.isComplete && target_.isComplete; }
+  bool isSourceKnown() const noexcept { return !source_.outline.isEmpty(); }
 
   // The shape must be a valid polygon or polyline.
   Shape cutAndTraced(const Shape& shape, Cuts cuts) const {
-    Shape onMap = placesOnMap(partsLike(shape, cut(toGeos(shape), source_.outline)));
-    if (!target_.box.Contains(boundsOf(onMap)))
+    Shape onMap = placesOnMap(isSourceKnown() ? partsLike(shape, cut(toGeos(shape), source_.outline)) : shape);
+    if (target_.isComplete && !target_.box.Contains(boundsOf(onMap)))
       onMap = partsLike(shape, cut(madeValid(toGeos(onMap)), makeEnvelope(target_.box)));
     if (cuts == Cuts::Inside && isTargetGeographic_ && shape.hasRings())
       onMap = continued(onMap, route_.polesIn(shape));
-    const Shape image = traced(onMap, tolerance_, [&](WKSPoint place, WKSPoint) { return route_.imageOf(place); });
+    const Shape image = traced(onMap, tolerance_, [&](WKSPoint place, WKSPoint) {
+      return onKnownMap(route_.imageOf(place), target_.isComplete, targetName_);
+    });
     return shape.hasRings() ? closedRings(image) : image;
   }
 
@@ -113,6 +119,12 @@ class FilterProjection {
     return isFinite(pole) && locate({.points = {ring.begin(), ring.end()}}, pole) != Location::Outside;
   }
 
+  // A shape cannot be cut to a map of unknown extent, so it must lie on that map.
+  static WKSPoint onKnownMap(WKSPoint point, bool isKnown, const std::string& map) {
+    if (!isKnown && !isFinite(point)) throw Failure(E_FAIL, toUtf16("The area reaches beyond the map of " + map + "."));
+    return point;
+  }
+
   // Returns the longitudes and latitudes of the shape, cut at the edge of the target's map.
   Shape placesOnMap(const Shape& shape) const {
     const WKSEnvelope bounds = boundsOf(shape);
@@ -128,7 +140,10 @@ class FilterProjection {
     // Where the shape follows the source's outline, the inverse projection magnifies every error, and refining would
     // only trace that.
     const Shape places = traced(
-        shape, angularTolerance_, [&](WKSPoint point, WKSPoint nearby) { return route_.placeOf(point, nearby); },
+        shape, angularTolerance_,
+        [&](WKSPoint point, WKSPoint nearby) {
+          return onKnownMap(route_.placeOf(point, nearby), isSourceKnown(), sourceName_);
+        },
         source_.outlineVertices);
     return cutAtSeam(places, shape.hasRings(), route_.seam(angularTolerance_), route_.polesIn(shape)).shape;
   }
@@ -155,6 +170,7 @@ class FilterProjection {
 
   const GeographicRoute route_;
   const Coverage &source_, &target_;
+  const std::string &sourceName_, &targetName_;
   const bool isTargetGeographic_;
   const double tolerance_, angularTolerance_;
 };
@@ -170,16 +186,6 @@ Shape projectedPoints(const Shape& shape, const System& from, const System& to) 
   return result;
 }
 
-// Without a cut, every point must have an image.
-Shape tracedWhole(const Shape& shape, const System& from, const Reference& to) {
-  const Shape image = traced(shape, to.xyTolerance, [&](WKSPoint point, WKSPoint) {
-    Shape single(vornGeometryPoint);
-    single.points = {point};
-    return projectedVertices(single, from, to.system)[0];
-  });
-  return shape.hasRings() ? closedRings(image) : image;
-}
-
 }  // namespace
 
 Shape followedImage(const Shape& shape, const System& from, const Reference& to, Cuts cuts) {
@@ -187,7 +193,7 @@ Shape followedImage(const Shape& shape, const System& from, const Reference& to,
   const GeosGeometry valid = madeValid(toGeos(shape));
   const bool isArea = dimensionOf(valid.get()) == 2;
   const Shape parts = isArea ? polygonsOf(valid.get(), Shape()) : linesOf(valid.get());
-  return projection.canCut() ? projection.cutAndTraced(parts, cuts) : tracedWhole(parts, from, to);
+  return projection.cutAndTraced(parts, cuts);
 }
 
 Shape projectedFilter(Shape filter, const System& from, const Reference& to, Cuts cuts) {
@@ -199,8 +205,8 @@ Shape projectedFilter(Shape filter, const System& from, const Reference& to, Cut
   if (filter.type == vornGeometryEnvelope) {
     // This also finds the rows that lie outside the target's box, or on its seam.
     if (projection.isWholeEarth(bounds)) return makeEnvelope({-INFINITY, -INFINITY, INFINITY, INFINITY});
-    if (projection.canCut()) filter = makeEnvelope(projection.limited(bounds));
-  } else if (!projection.canCut() || projection.keepsForm(filter)) {
+    if (projection.isSourceKnown()) filter = makeEnvelope(projection.limited(bounds));
+  } else if (projection.keepsForm(filter)) {
     project(filter, from, to.system);
     return filter;
   }

@@ -15,7 +15,8 @@ enum class Cuts { Border, Inside };
 //  - A line or polygon that projecting its vertices would tear or fold, such as one around the whole world,
 //    is followed in the same way.
 // In the last two cases, whatever either system cannot represent is cut off. The result may be empty.
-// Nothing is cut if the coverage of a system is incomplete; a point that cannot be projected then throws E_FAIL.
+// There are two exceptions, which throw E_FAIL: a filter from an interrupted map that reaches into its gaps, and one
+// that reaches beyond the visible side of the earth if the target is a globe.
 Shape projectedFilter(Shape filter, const System& from, const Reference& to, Cuts cuts);
 
 // Follows every segment of a line, polygon or envelope in that way. The systems must differ. The shape is repaired if
