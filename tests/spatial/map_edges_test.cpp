@@ -198,13 +198,17 @@ Ref<ISpatialReference> mapWith(const std::string& projection) {
   return map;
 }
 
+std::vector<Ref<IGeometry>> placesAllOverTheWorld() {
+  std::vector<Ref<IGeometry>> places;
+  for (double latitude = -87; latitude < 90; latitude += 9)
+    for (double longitude = -177; longitude < 180; longitude += 12)
+      places.push_back(in(kWgs84, point(longitude, latitude)));
+  return places;
+}
+
 // Their definitions do not say where they are meant to be used.
 TEST(MapEdgesTest, AViewOfTheWorldFindsEveryPlaceThatItShowsOrFails) {
-  Points places;
-  for (double latitude = -87; latitude < 90; latitude += 9)
-    for (double longitude = -177; longitude < 180; longitude += 12) places.push_back({longitude, latitude});
-  std::vector<Ref<IGeometry>> given;
-  for (const WKSPoint place : places) given.push_back(in(kWgs84, point(place.X, place.Y)));
+  const std::vector<Ref<IGeometry>> given = placesAllOverTheWorld();
   const SearchedClass cities(kWgs84, given);
   const struct {
     const char* projection;
@@ -246,6 +250,25 @@ TEST(MapEdgesTest, AViewOfTheWorldFindsEveryPlaceThatItShowsOrFails) {
       }
     EXPECT_GT(found, 4) << projection;
   }
+}
+
+// A slightly smaller window cuts off the tips of maps on which the poles are points.
+TEST(MapEdgesTest, AWindowAroundAWorldMapFindsEverything) {
+  const std::vector<Ref<IGeometry>> given = placesAllOverTheWorld();
+  const SearchedClass cities(kWgs84, given);
+  // Sinusoidal, Mollweide, Eckert IV and VI, Robinson, Winkel Tripel, Aitoff, Natural Earth and Equal Earth
+  for (const int32_t map : {54008, 54009, 54012, 54010, 54030, 54042, 54043, 54077, 8857}) {
+    const auto east = in(kWgs84, point(179.9999, 0)), north = in(kWgs84, point(0, 90));
+    for (const auto& edge : {east, north}) ASSERT_EQ(edge->Project(reference(map).get()), S_OK) << map;
+    const double width = pointsOf(east)[0].X, height = pointsOf(north)[0].Y;
+    for (const double size : {0.9995, 0.99999, 1.0, 1.001, 2.0}) {
+      const auto window = in(map, envelope(-size * width, -size * height, size * width, size * height));
+      EXPECT_EQ(cities.searched(lying(vornSpatialRelIntersects, window)).size(), given.size()) << map << ", " << size;
+    }
+  }
+  int64_t count = 0;
+  const auto wagner = in(54076, envelope(0, 0, 1e6, 1e6));  // its projection has no inverse
+  EXPECT_EQ(cities.table->RowCount(lying(vornSpatialRelIntersects, wagner).get(), &count), E_FAIL);
 }
 
 TEST(MapEdgesTest, AHoleThatTouchesItsRingStaysAHole) {

@@ -85,7 +85,7 @@ class CoverageProbe {
       border = rectangleOf(box);
     }
     const Shape outline = closedRings(traced(border, 1, [&](WKSPoint point, WKSPoint) { return projection_(point); }));
-    if (coverage_.isComplete) coverage_.outline = polygonsOf(madeValid(toGeos(outline)).get(), outline);
+    if (coverage_.isComplete && hasInverse_) coverage_.outline = polygonsOf(madeValid(toGeos(outline)).get(), outline);
   }
 
  private:

@@ -20,7 +20,7 @@ struct Coverage {
   // True if the map shows the whole circle and is torn open along one meridian, where the two sides of the box lie.
   bool hasSeam = false;
   // The covered area as a valid polygon in the system's own coordinates. Empty if it is not known, as for a
-  // world map with interruptions.
+  // world map with interruptions, or if the projection cannot be inverted.
   Shape outline;
   PointSet outlineVertices;
 

@@ -44,9 +44,13 @@ Shape traced(const Shape& shape, double tolerance, const PointImage& image, cons
     Shape path(vornGeometryPath);
     Sample last{{}, {NAN, NAN}};
     const auto advanceTo = [&](WKSPoint point) {
-      const Sample next{point, image(point, last.image)};
+      const bool isRefined = !path.points.empty() && !(settled.contains(last.point) && settled.contains(point));
+      // The longitude may change by almost a full turn, for example close to a pole on a sinusoidal map. It is
+      // followed by way of the middle, because one step cannot be told from its opposite.
+      const WKSPoint middle = isRefined ? image(between(last.point, point), last.image) : last.image;
+      const Sample next{point, image(point, isFinite(middle) ? middle : last.image)};
       if (!isFinite(next.image)) return;
-      if (!path.points.empty() && !(settled.contains(last.point) && settled.contains(point)))
+      if (isRefined)
         refine(last, next, std::max(tolerance, kDeviationPerLength * distance(last.image, next.image)), kMostHalvings,
                image, path.points);
       path.points.push_back(next.image);

@@ -69,7 +69,7 @@ class FilterProjection {
     if (cuts == Cuts::Inside && isTargetGeographic_ && shape.hasRings())
       onMap = continued(onMap, route_.polesIn(shape));
     const Shape image = traced(onMap, tolerance_, [&](WKSPoint place, WKSPoint) {
-      return onKnownMap(route_.imageOf(place), target_.isComplete, targetName_);
+      return onKnownMap(route_.imageOf(place), target_.isComplete);
     });
     return shape.hasRings() ? closedRings(image) : image;
   }
@@ -120,8 +120,10 @@ class FilterProjection {
   }
 
   // A shape cannot be cut to a map of unknown extent, so it must lie on that map.
-  static WKSPoint onKnownMap(WKSPoint point, bool isKnown, const std::string& map) {
-    if (!isKnown && !isFinite(point)) throw Failure(E_FAIL, toUtf16("The area reaches beyond the map of " + map + "."));
+  WKSPoint onKnownMap(WKSPoint point, bool isKnown) const {
+    if (!isKnown && !isFinite(point))
+      throw Failure(E_FAIL,
+                    toUtf16("A part of the area cannot be projected from " + sourceName_ + " to " + targetName_ + "."));
     return point;
   }
 
@@ -141,9 +143,7 @@ class FilterProjection {
     // only trace that.
     const Shape places = traced(
         shape, angularTolerance_,
-        [&](WKSPoint point, WKSPoint nearby) {
-          return onKnownMap(route_.placeOf(point, nearby), isSourceKnown(), sourceName_);
-        },
+        [&](WKSPoint point, WKSPoint nearby) { return onKnownMap(route_.placeOf(point, nearby), isSourceKnown()); },
         source_.outlineVertices);
     return cutAtSeam(places, shape.hasRings(), route_.seam(angularTolerance_), route_.polesIn(shape)).shape;
   }

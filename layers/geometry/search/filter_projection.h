@@ -15,8 +15,8 @@ enum class Cuts { Border, Inside };
 //  - A line or polygon that projecting its vertices would tear or fold, such as one around the whole world,
 //    is followed in the same way.
 // In the last two cases, whatever either system cannot represent is cut off. The result may be empty.
-// There are two exceptions, which throw E_FAIL: a filter from an interrupted map that reaches into its gaps, and one
-// that reaches beyond the visible side of the earth if the target is a globe.
+// There are three exceptions, which throw E_FAIL: a filter from an interrupted map that reaches into its gaps, one that
+// reaches beyond the visible side of the earth if the target is a globe, and one from a projection without an inverse.
 Shape projectedFilter(Shape filter, const System& from, const Reference& to, Cuts cuts);
 
 // Follows every segment of a line, polygon or envelope in that way. The systems must differ. The shape is repaired if
