@@ -221,6 +221,8 @@ TEST(MapEdgesTest, AViewOfTheWorldFindsEveryPlaceThatItShowsOrFails) {
        R"(PARAMETER["Longitude of topocentric origin",170],PARAMETER["Viewpoint height",3000000])"},
       {R"(METHOD["Stereographic"],PARAMETER["Latitude of natural origin",-50],)"
        R"(PARAMETER["Longitude of natural origin",20],PARAMETER["Scale factor at natural origin",1])"},
+      {R"(METHOD["Lambert Azimuthal Equal Area"],PARAMETER["Latitude of natural origin",52],)"
+       R"(PARAMETER["Longitude of natural origin",10])"},
       {R"(METHOD["PROJ hammer"],PARAMETER["lon_0",-100,ANGLEUNIT["degree",0.0174532925199433]])"},
       {R"(METHOD["Interrupted Goode Homolosine"],PARAMETER["Longitude of natural origin",-100])", true},
   };

@@ -48,8 +48,12 @@ class CoverageProbe {
     growBox();
     WKSEnvelope box = coverage_.box;
     coverage_.isComplete = box.Area() >= 0.9 * areaOfUse_.Area() * degree_ * degree_;
-    const bool sidesMeet = box.XMax - box.XMin > 359 * degree_ &&
-                           distance(projection_({box.XMin, origin_.Y}), projection_({box.XMax, origin_.Y})) < 1;
+    // Measured beside the origin's latitude. If the origin lies on the equator, the point opposite to it has the same
+    // latitude, and an oblique map is torn there.
+    const double latitude = origin_.Y - std::copysign(degree_, origin_.Y);
+    const double west = origin_.X - kReach * degree_, east = origin_.X + kReach * degree_;
+    const double gap = distance(projection_({west, latitude}), projection_({east, latitude}));
+    const bool isWholeCircle = box.XMax - box.XMin > 359 * degree_, sidesMeet = isWholeCircle && gap < 1;
     const bool isPolar = sidesMeet && surroundsPole();
     if (!isPolar && isGlobe()) {
       coverage_.isComplete = false;
@@ -68,15 +72,12 @@ class CoverageProbe {
       const double farthest = origin_.Y > 0 ? box.YMin : box.YMax;
       border.points = {{box.XMin, farthest}, {box.XMax, farthest}};
     } else {
-      const double west = origin_.X - kReach * degree_, east = origin_.X + kReach * degree_;
-      const double gap = distance(projection_({west, origin_.Y}), projection_({east, origin_.Y}));
-      coverage_.hasSeam = box.XMax - box.XMin > 359 * degree_ && !(gap < 1);
+      coverage_.hasSeam = isWholeCircle;
       if (coverage_.hasSeam && std::isfinite(gap)) {  // the probes may have failed right at the edges
         box.XMin = coverage_.box.XMin = west;
         box.XMax = coverage_.box.XMax = east;
       }
-      if (coverage_.hasSeam && hasInverse_ &&
-          !isFinite(projection_.inverse(projection_({box.XMin, origin_.Y + degree_})))) {
+      if (coverage_.hasSeam && hasInverse_ && !isFinite(projection_.inverse(projection_({box.XMin, latitude})))) {
         box.XMin += kEdgeMargin * degree_;
         box.XMax -= kEdgeMargin * degree_;
       }
