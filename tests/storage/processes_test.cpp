@@ -164,28 +164,29 @@ TEST_F(SharedTest, TheFileIsCompleteWithoutItsLogOnceAllHaveClosedIt) {
 }
 
 TEST_F(SharedTest, OthersCanWriteBetweenTheTransactionsOfAnImport) {
-  constexpr int kTransactions = 40;
+  const std::string end = folder.file("end");
   const OtherProcess import([&](int) {
     const auto own = openWorkspace(folder.file());
     const auto accounts = openTable(own, u"Accounts");
     const auto transactions = query<ITransactions>(own);
-    for (int i = 0; i < kTransactions; ++i) {
+    int count = 0;
+    for (; !std::filesystem::exists(end); ++count) {
       EXPECT_EQ(transactions->StartTransaction(), S_OK) << lastError();
       insert(accounts, {{}, 100});
-      std::this_thread::sleep_for(25ms);
+      std::this_thread::sleep_for(10ms);
       EXPECT_EQ(transactions->CommitTransaction(), S_OK) << lastError();
     }
-    return 0;
+    return count;
   });
   const auto accounts = openTable(openWorkspace(folder.file()), u"Accounts");
   import.start(0);
-  int writes = 0;
-  for (; count(accounts) < 10 + kTransactions + writes && !testing::Test::HasFailure(); ++writes) {
+  constexpr int kWrites = 20;
+  for (int i = 0; i < kWrites; ++i) {
+    std::this_thread::sleep_for(20ms);
     insert(accounts, {{}, 100});
-    std::this_thread::sleep_for(5ms);
   }
-  EXPECT_EQ(import.finish(), 0);
-  EXPECT_GT(writes, kTransactions / 2);
+  std::ofstream{end};
+  EXPECT_LT(import.finish(), 15 * kWrites);
 }
 
 TEST_F(SharedTest, TheLogStaysShortWhileSearchesOverlap) {

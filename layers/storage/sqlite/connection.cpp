@@ -508,11 +508,6 @@ void Connection::finishRollback() {
   }
 }
 
-void Connection::lockToWrite() {
-  run("BEGIN IMMEDIATE");
-  lockedSince_ = std::chrono::steady_clock::now();
-}
-
 // Rolls back if the commit fails, so that no transaction stays open.
 void Connection::commit() {
   parkReaders();  // a failed commit rolls back rows that they may be reading
@@ -529,8 +524,11 @@ void Connection::commit() {
     throw;
   }
   // Waiting clients ask for the lock once in a millisecond, so they would hardly ever get it between the transactions
-  // of an import.
-  if (std::chrono::steady_clock::now() > lockedSince_ + 20ms) std::this_thread::sleep_for(2ms);
+  // of an import. A short pause now and then is enough.
+  if (std::chrono::steady_clock::now() > latestPause_ + 50ms) {
+    std::this_thread::sleep_for(2ms);
+    latestPause_ = std::chrono::steady_clock::now();
+  }
 }
 
 bool Connection::hasMoved() const noexcept {
@@ -563,7 +561,7 @@ bool Connection::startTransaction() {
   flush();
   parkReaders();
   wasMemoryShort_ = false;
-  lockToWrite();
+  execute("BEGIN IMMEDIATE");
   state_ = State::User;
   return true;
 }
@@ -631,7 +629,7 @@ uint64_t Connection::beforeWaitingWrite() {
   const bool joinsBatch = state_ != State::User && !openChanges_;
   if (joinsBatch && state_ == State::Idle) {
     lostBatches_.reserve(lostBatches_.size() + 1);  // endLostBatch must not fail
-    lockToWrite();
+    execute("BEGIN IMMEDIATE");
     state_ = State::Waiting;
     ++batch_;
   }
@@ -688,7 +686,7 @@ Connection::Change::Change(Connection& connection, Purpose purpose)
     connection_.wasMemoryShort_ = false;
     connection_.setWaitsForDisk(purpose != Purpose::Provisional);
   }
-  nested_ ? connection_.run("SAVEPOINT change") : connection_.lockToWrite();
+  connection_.run(nested_ ? "SAVEPOINT change" : "BEGIN IMMEDIATE");
   ++connection_.openChanges_;
   connection_.openOperations_ += purpose_ == Purpose::EditOperation;
 }

@@ -364,7 +364,6 @@ class Connection {
   void execute(const char* sql);
   void setWaitsForDisk(bool waits);
   void endLostBatch() noexcept;
-  void lockToWrite();
   void commit();
   enum class Extent : uint8_t { Transaction, InnermostChange };
   void rollBack(Extent extent = Extent::Transaction) noexcept;
@@ -395,7 +394,7 @@ class Connection {
   bool wasMemoryShort_ = false;  // see causeOfRollback
   int openChanges_ = 0;          // the number of open Change objects
   int openOperations_ = 0;       // those of them that are edit operations
-  std::chrono::steady_clock::time_point lockedSince_;  // when the latest transaction began
+  std::chrono::steady_clock::time_point latestPause_ = std::chrono::steady_clock::now();  // see commit
   SchemaPublisher* publisher_ = nullptr;
   bool isPublishing_ = false;
   const pid_t process_ = getpid();
