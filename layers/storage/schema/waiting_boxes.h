@@ -8,8 +8,8 @@
 //  - Other clients see neither the rows nor the index until the commit, and cannot write meanwhile. The commit writes
 //    the boxes first. If they cannot be written, the whole transaction is rolled back.
 //  - The same connection writes the boxes before it prepares a statement that names the index. From then on the
-//    triggers maintain it, as always. Each insert parks the open cursors, and a search that was prepared earlier but
-//    has not begun is prepared again.
+//    triggers maintain it, as always. Each insert parks the open cursors, and a search prepares that statement only
+//    when it begins.
 //  - Every other write of the connection writes the boxes first, and so does the beginning of a savepoint. So all boxes
 //    that wait belong to the innermost savepoint.
 //  - A rollback, also one to a savepoint, discards the boxes. If the process ends early, the file has neither the rows
