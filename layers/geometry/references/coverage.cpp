@@ -32,10 +32,10 @@ class CoverageProbe {
     const WKSPoint radians = originOf(*system);
     const double factor = coverage.geographic->unitFactor;
     origin_ = {radians.X / factor, std::clamp(radians.Y / factor, -89 * degree_, 89 * degree_)};
-    hasInverse_ = isFinite(projection_.inverse(projection_(origin_)));
-    const double latitude = radians.Y / factor, north = latitude + (latitude > 0 ? -degree_ : degree_) / 100;
-    centre_ = projection_({origin_.X, latitude});
-    earthRadius_ = distance(centre_, projection_({origin_.X, north})) * 100 * 180 / M_PI;
+    besideOrigin_ = origin_.Y - std::copysign(degree_, origin_.Y);
+    centre_ = projection_(origin_);
+    hasInverse_ = isFinite(projection_.inverse(centre_));
+    earthRadius_ = distance(centre_, projection_({origin_.X, besideOrigin_})) * 180 / M_PI;
   }
 
   void run() {
@@ -48,11 +48,10 @@ class CoverageProbe {
     growBox();
     WKSEnvelope box = coverage_.box;
     coverage_.isComplete = box.Area() >= 0.9 * areaOfUse_.Area() * degree_ * degree_;
-    // Measured beside the origin's latitude. If the origin lies on the equator, the point opposite to it has the same
-    // latitude, and an oblique map is torn there.
-    const double latitude = origin_.Y - std::copysign(degree_, origin_.Y);
+    // Not measured at the origin's latitude: if that is the equator, the point opposite to the origin lies there, too,
+    // and an oblique map is torn at that point.
     const double west = origin_.X - kReach * degree_, east = origin_.X + kReach * degree_;
-    const double gap = distance(projection_({west, latitude}), projection_({east, latitude}));
+    const double gap = distance(projection_({west, besideOrigin_}), projection_({east, besideOrigin_}));
     const bool isWholeCircle = box.XMax - box.XMin > 359 * degree_, sidesMeet = isWholeCircle && gap < 1;
     const bool isPolar = sidesMeet && surroundsPole();
     if (!isPolar && isGlobe()) {
@@ -77,7 +76,7 @@ class CoverageProbe {
         box.XMin = coverage_.box.XMin = west;
         box.XMax = coverage_.box.XMax = east;
       }
-      if (coverage_.hasSeam && hasInverse_ && !isFinite(projection_.inverse(projection_({box.XMin, latitude})))) {
+      if (coverage_.hasSeam && hasInverse_ && !isFinite(projection_.inverse(projection_({box.XMin, besideOrigin_})))) {
         box.XMin += kEdgeMargin * degree_;
         box.XMax -= kEdgeMargin * degree_;
       }
@@ -143,7 +142,7 @@ class CoverageProbe {
   // A view from space, such as an orthographic map, shows one side of the earth as a disc that is no larger than the
   // earth itself. Its poles may lie inside, so no box describes what it shows.
   bool isGlobe() const {
-    if (!hasInverse_ || !isShown(0, 0)) return false;
+    if (!isShown(0, 0)) return false;
     const double radius = shownRadius(0, kGlobeRadius);
     for (double direction = 0; direction < 2 * M_PI; direction += M_PI / 12)
       if (isShown(direction, kGlobeRadius) || std::abs(shownRadius(direction, kGlobeRadius) - radius) > 0.02 * radius)
@@ -214,7 +213,8 @@ class CoverageProbe {
   const WKSEnvelope areaOfUse_;
   const bool isInterrupted_;
   WKSPoint origin_;
-  WKSPoint centre_;  // the origin's image
+  double besideOrigin_;  // a latitude one degree away, towards the equator if possible
+  WKSPoint centre_;      // the origin's image
   bool hasInverse_;
   double earthRadius_;  // on the map
 };
