@@ -124,8 +124,8 @@ static void testSearchedRows(const std::string& settings, const Ref<ITable>& tab
     check(deletes ? own->DeleteSearchedRows(filter.get())
                   : own->UpdateSearchedRows(filter.get(), newValues(own, 3).get()));
   });
-  for (int64_t waiting = 0; waiting == 0; usleep(1000))
-    waiting = countOf(town::openTable(observer, u"waiting_clients"));
+  for (int64_t waiting = 0; waiting == 0; waiting = countOf(town::openTable(observer, u"waiting_clients")))
+    expect(waitpid(other, nullptr, WNOHANG) == 0, "A client did not wait for the one that was changing the jobs.");
   check(transactions->CommitTransaction());
   waitFor(other);
   expect(numberOf(table, reopened) == 2, "A job was changed after another client had reopened it.");
