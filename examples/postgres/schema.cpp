@@ -36,7 +36,7 @@ constexpr struct {
 };
 
 // As the server reads a name without quotes.
-std::string inSmallLetters(std::string_view name) {
+std::string toLowerCase(std::string_view name) {
   std::string text(name);
   for (char& c : text)
     if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
@@ -117,7 +117,7 @@ std::string findTable(Connection& connection, std::string_view name) {
 }
 
 void createTable(Connection& connection, const std::string& name, IFields& fields, bool needsShapes) {
-  const std::string table = quoteName(inSmallLetters(name));
+  const std::string table = quoteName(toLowerCase(name));
   std::string key, columns, comment;
   int32_t count = 0;
   check(fields.get_FieldCount(&count));
@@ -128,7 +128,7 @@ void createTable(Connection& connection, const std::string& name, IFields& field
     check(fields.get_Field(i, field.out()));
     check(field->get_Name(given.out()));
     check(field->get_Type(&type));
-    const std::string column = inSmallLetters(utf8(given.view()));
+    const std::string column = toLowerCase(utf8(given.view()));
     if (type == vornFieldTypeOID) {
       key = "objectid bigserial PRIMARY KEY";
     } else if (type == vornFieldTypeGeometry) {

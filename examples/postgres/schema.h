@@ -19,7 +19,7 @@ namespace postgres {
 // throws error::TableNotFound.
 std::string findTable(Connection& connection, std::string_view name);
 
-// Creates a table with these fields, whose names get small letters. Throws if a field has a type that the database
+// Creates a table with these fields, whose names become lower-case. Throws if a field has a type that the database
 // lacks.
 void createTable(Connection& connection, const std::string& name, IFields& fields, bool needsShapes = false);
 

@@ -13,8 +13,7 @@
 
 namespace postgres {
 
-class Table final
-    : public Object<TableBase, DatasetBase, IGeoDataset, ITableWriteCounts, IClassRowWrite, TableWriteBase> {
+class Table final : public Object<TableBase, DatasetBase, IGeoDataset, ITableWriteCounts, IClassRowWrite, ITableWrite> {
  public:
   // Throws error::TableNotFound.
   Table(Ref<IWorkspace> workspace, std::shared_ptr<Connection> connection, std::string_view name);
@@ -97,6 +96,10 @@ class Table final
   HRESULT DeleteRow(IRow* row) noexcept override;
   HRESULT WriteSet(ISet* rows) noexcept override;
   HRESULT DeleteSet(ISet* rows) noexcept override;
+  // The shapes of these rows have been moved or rotated already.
+  HRESULT MoveSet(ISet* rows, IUnknown*) noexcept override { return WriteSet(rows); }
+  HRESULT RotateSet(ISet* rows, IUnknown*, double) noexcept override { return WriteSet(rows); }
+  HRESULT HandOverSet(ISet*) noexcept override { return error::NotSupported; }
   HRESULT Reserved6() noexcept override { return E_NOTIMPL; }
   HRESULT Reserved7() noexcept override { return E_NOTIMPL; }
   HRESULT CreateInsertCursor(VARIANT_BOOL buffered, ICursor** cursor) noexcept override {

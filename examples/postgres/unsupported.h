@@ -40,13 +40,6 @@ struct TableBase : FeatureClassBase {
   HRESULT get_FeatureDataset(IFeatureDataset** dataset) noexcept override { return answer(dataset, nullptr); }
 };
 
-struct TableWriteBase : ITableWrite {
-  // The shapes of the rows have been moved or rotated already.
-  HRESULT MoveSet(ISet* rows, IUnknown*) noexcept override { return WriteSet(rows); }
-  HRESULT RotateSet(ISet* rows, IUnknown*, double) noexcept override { return WriteSet(rows); }
-  HRESULT HandOverSet(ISet*) noexcept override { return error::NotSupported; }
-};
-
 struct WorkspaceOpenBase : IWorkspaceOpen {
   HRESULT OpenFeatureDataset(BSTR, IFeatureDataset**) noexcept override { return error::NotSupported; }
   HRESULT CreateFeatureDataset(BSTR, ISpatialReference*, IFeatureDataset**) noexcept override {
