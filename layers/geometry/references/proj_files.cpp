@@ -3,7 +3,7 @@
 #include <unistd.h>
 
 #include <cstdio>
-#include <mutex>
+#include <string>
 #include <string_view>
 
 namespace vorn::geometry {
@@ -51,14 +51,9 @@ constexpr PROJ_FILE_API kFiles = {
 
 }  // namespace
 
-std::string projSearchPath() {
-  static std::mutex mutex;
-  const std::lock_guard lock(mutex);  // each call of proj_info frees the strings of the one before
-  return proj_info().searchpath;
-}
-
-void openOnlyFilesIn(const std::string& searchPath, PJ_CONTEXT* context) {
-  proj_context_set_fileapi(context, &kFiles, const_cast<std::string*>(&searchPath));
+void openOnlyProjFiles(PJ_CONTEXT* context) {
+  static std::string searchPath = proj_info().searchpath;  // folders, separated by colons
+  proj_context_set_fileapi(context, &kFiles, &searchPath);
 }
 
 }  // namespace vorn::geometry

@@ -71,10 +71,9 @@ class Projector {
     if (!context_) throw std::bad_alloc();
     proj_log_level(context(), PJ_LOG_NONE);
     proj_context_set_enable_network(context(), false);
-    openOnlyFilesIn(searchPath_, context());
+    openOnlyProjFiles(context());
   }
 
-  const std::string searchPath_ = projSearchPath();
   std::unique_ptr<PJ_CONTEXT, ProjDeleter> context_;
   std::map<std::pair<uint64_t, uint64_t>, std::shared_ptr<PJ>> transformations_;
 };
