@@ -3,9 +3,9 @@
 // A joined table is read-only. Each of its rows consists of a row of the source table and the row of the destination
 // table that is related to it. Its fields are named Table.Field, and it is a feature class if its source is one. If two
 // tables have the same name, a repeated field gets a number, as in Trees.Height_1. Filters need no table in front of a
-// name that only one of the tables has. In a list of sub-fields, searches ignore any other, and copies refuse it. The
-// ObjectIDs are those of the source table; there are none if several destination rows may be related to a source row. A
-// source or destination may itself be a joined table.
+// name that only one of the tables has. Searches ignore unknown and ambiguous names in a list of sub-fields, and copies
+// refuse them. The ObjectIDs are those of the source table; there are none if several destination rows may be related
+// to a source row. A source or destination may itself be a joined table.
 //
 // The relationship class may be stored, or be one in memory (memory_relationships.h):
 //
