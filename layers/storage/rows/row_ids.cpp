@@ -14,8 +14,8 @@ bool hasStoredRow(Connection& connection, const TableSchema& table, int64_t id) 
 }
 
 std::optional<int64_t> RowIds::next(const TableSchema& table, Purpose purpose) {
-  // A rollback may have undone the reservation. Other connections may own the unused ids by now, and the
-  // database would issue the used ones again, so reserve anew above all of them.
+  // A rollback may have undone the reservation. Other connections may own the unused ids by now, and the database may
+  // issue the used ones again in the cases that issued_rowids.h lists. So reserve anew above all of them.
   if (connection_.history().reversals() != reversals_ && last_) {
     blockSize_ = 1;
     reserve(table, purpose);
