@@ -27,9 +27,9 @@ class CopiedRows {
   // each key. Throws on a failure.
   CopiedRows(KeyField key, IQueryFilter& filter, std::vector<int32_t> fields, bool keepsAll,
              const KeySearch* wanted = nullptr, size_t mostBytes = kMostBytes);
-  // False if reading stopped because the rows would take more memory than that. Then this object is of no use.
+  // False if reading stopped because the rows would take more than `mostBytes`. Then this object is of no use.
   bool areComplete() const noexcept { return size_ <= mostBytes_; }
-  // False if this many rows with different keys exceed that limit whatever they contain.
+  // False if this many rows with different keys take more than kMostBytes whatever they contain.
   static bool mayFit(int64_t rows, size_t fields) noexcept { return rows * bytesFor(fields) <= kMostBytes; }
   size_t byteCount() const noexcept { return size_; }
   int64_t keyCount() const noexcept { return std::ssize(byKey_); }

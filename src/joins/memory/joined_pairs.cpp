@@ -191,7 +191,8 @@ class BatchedPairs final : public JoinedPairs {
       }
       if (nextOfBatch_ == batch_.size() && !startBatch()) return {};
       if (delegate_) continue;
-      isNewSource_ = nextOfBatch(source_);
+      nextOfBatch(source_);
+      isNewSource_ = true;
       related_ = pairs_ ? nullptr : searchRelated(*source_);
     }
   }
@@ -252,12 +253,13 @@ class BatchedPairs final : public JoinedPairs {
     delegate_ =
         std::make_unique<KeyedPairs>(sourceKey_, plan_.isLeftOuter, std::move(nextSource), recycling_, std::move(rows));
   }
-  // Copies the related rows of the batch. If there are too many, next() searches those of each source alone, as it does
-  // for the first source, so that the first row comes soon. A copy that is given up has only cost time, so a batch is
-  // larger than the last one only if its copy should fit too.
+  // Copies the related rows of the batch. If they take too much memory, next() searches those of each source alone. It
+  // also does so for the first source, which is a batch of its own, so that the first row comes soon. A copy that is
+  // given up has only cost time, so the next batch is larger only if its copy should fit too.
   void copyRelated() {
     constexpr size_t kMostBytes = 2 << 20;
-    if (sourceCount_ == 1) batchSize_ = std::min<int64_t>(3, join_.batchSize);
+    const int64_t largerBatchSize = std::min<int64_t>(4 * batchSize_ + 3, join_.batchSize);
+    if (sourceCount_ == 1) batchSize_ = largerBatchSize;
     if (batch_.size() == 1) return;
     KeySearch search(destinationKey_, batch_.size());
     for (const Ref<IRow>& source : batch_) search.add(destinationKey_.usableKeyOf(sourceKey_.valueIn(*source)));
@@ -265,7 +267,7 @@ class BatchedPairs final : public JoinedPairs {
         std::make_shared<const CopiedRows>(destinationKey_, *selections::copyOfFilter(plan_.destinationFilter.get()),
                                            plan_.destinationFields, true, &search, kMostBytes);
     if (!rows->areComplete()) return void(batchSize_ /= 8);
-    if (rows->byteCount() <= kMostBytes / 4) batchSize_ = std::min<int64_t>(4 * batchSize_ + 3, join_.batchSize);
+    if (rows->byteCount() <= kMostBytes / 4) batchSize_ = largerBatchSize;
     delegateTo(rows, [this](Ref<IRow>& source) { return nextOfBatch(source); });
   }
 
