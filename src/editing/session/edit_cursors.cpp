@@ -139,7 +139,7 @@ void EditSearchCursor::readAhead(int64_t id, const RecordsAhead::State& state) {
 
 // Called after the last stored row. Returns null if no rows can follow.
 Ref<ICursor> EditSearchCursor::openRecorded() {
-  if (!search_.recordFilter || !search_.recordedIds->count() || !edits_->delta().open()) return nullptr;
+  if (!search_.recordFilter || !edits_->delta().open()) return nullptr;
   if (!search_.keepsPlaces) return edits_->delta().search(search_.recordFilter.get());
   const IdSet ids = findUnplaced();
   if (!ids.count()) return nullptr;
