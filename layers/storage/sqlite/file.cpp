@@ -37,10 +37,6 @@ constexpr int kApplicationId = 0x566F726E;
 // After a cursor has kept a long log from being written back, the log shrinks to this size.
 constexpr char kLimitLogSize[] = "PRAGMA journal_size_limit = 16777216";
 
-[[noreturn]] void throwFileError(HRESULT result, std::string_view text, const std::string& path) {
-  throw Failure(result, toUtf16(fmt::format("{}: {}", text, path)));
-}
-
 struct Close {
   void operator()(sqlite3* database) const noexcept { sqlite3_close(database); }
 };
@@ -70,7 +66,7 @@ class VfsFile {
     if (!name_) throw std::bad_alloc();
     const int result = system->xOpen(system, name_.get(), file(), SQLITE_OPEN_READONLY | SQLITE_OPEN_MAIN_DB, nullptr);
     if (result == SQLITE_NOMEM) throw std::bad_alloc();
-    if (result != SQLITE_OK) throwFileError(error::DatabaseError, "The file can't be opened", path);
+    if (result != SQLITE_OK) throwPathError(error::DatabaseError, "The file can't be opened", path);
   }
   ~VfsFile() { file()->pMethods->xClose(file()); }
   VfsFile(const VfsFile&) = delete;
@@ -91,13 +87,13 @@ class VfsFile {
 Header readHeader(const std::string& path) {
   struct stat status {};
   if (stat(path.c_str(), &status) || access(path.c_str(), R_OK)) {
-    if (errno == ENOENT || errno == ENOTDIR) throwFileError(error::DatasetNotFound, "There is no such file", path);
-    if (errno == EACCES || errno == EPERM) throwFileError(error::NoPermission, "The file may not be read", path);
-    throwFileError(error::DatabaseError, std::generic_category().message(errno), path);
+    if (errno == ENOENT || errno == ENOTDIR) throwPathError(error::DatasetNotFound, "There is no such file", path);
+    if (errno == EACCES || errno == EPERM) throwPathError(error::NoPermission, "The file may not be read", path);
+    throwPathError(error::DatabaseError, std::generic_category().message(errno), path);
   }
   Header header;
   if (S_ISREG(status.st_mode)) VfsFile(path).readStart(header.bytes);
-  if (!header.isWorkspace()) throwFileError(error::WrongWorkspaceType, "The file is no workspace", path);
+  if (!header.isWorkspace()) throwPathError(error::WrongWorkspaceType, "The file is no workspace", path);
   return header;
 }
 
@@ -110,21 +106,21 @@ void require(int result, const Database& database, const std::string& path) {
   if (result == SQLITE_OK) return;
   const int cause = causeOf(database.get(), result);
   if (cause == SQLITE_NOMEM) throw std::bad_alloc();
-  if (cause == SQLITE_FULL) throwFileError(error::DatabaseError, "The disk is full", path);
-  if (cause == SQLITE_BUSY) throwFileError(error::LockRefused, "Another process has locked the file", path);
+  if (cause == SQLITE_FULL) throwPathError(error::DatabaseError, "The disk is full", path);
+  if (cause == SQLITE_BUSY) throwPathError(error::LockRefused, "Another process has locked the file", path);
   if (cause == SQLITE_CORRUPT && hasLog(path))
-    throwFileError(
+    throwPathError(
         error::DatabaseError,
         "The workspace file is damaged, or it has replaced another one. In that case, close all programs that "
         "still use the old file, and delete its log",
         path + "-wal");
-  if (cause == SQLITE_CORRUPT) throwFileError(error::DatabaseError, "The workspace file is damaged or cut short", path);
-  throwFileError(error::DatabaseError, sqlite3_errmsg(database.get()), path);
+  if (cause == SQLITE_CORRUPT) throwPathError(error::DatabaseError, "The workspace file is damaged or cut short", path);
+  throwPathError(error::DatabaseError, sqlite3_errmsg(database.get()), path);
 }
 
 void requireKnownFormat(int version, const std::string& path) {
   if (version < kFirstFormat || version > kFormatVersion)
-    throwFileError(error::DatasetUnknown,
+    throwPathError(error::DatasetUnknown,
                    fmt::format("The workspace was written by {} version (format {}, this one knows {})",
                                version > kFormatVersion ? "a newer" : "an older", version, kFormatVersion),
                    path);
@@ -290,7 +286,7 @@ void requireSound(const Database& database, const std::string& path) {
   sqlite3_file_control(database.get(), "main", SQLITE_FCNTL_FILE_POINTER, &file);
   require(file->pMethods->xFileSize(file, &size), database, path);
   if (size < expected && !hasLog(path))  // the missing pages can be in the log
-    throwFileError(error::DatabaseError,
+    throwPathError(error::DatabaseError,
                    fmt::format("The workspace file was cut short: {} of {} bytes are left", size, expected), path);
   require(sqlite3_exec(database.get(), "COMMIT", nullptr, nullptr, nullptr), database, path);
 }
@@ -303,7 +299,7 @@ void upgradeFormat(const Database& database, const std::string& path) {
   };
   if (format() == kFormatVersion) return;
   if (sqlite3_db_readonly(database.get(), "main"))
-    throwFileError(error::ReadOnly,
+    throwPathError(error::ReadOnly,
                    "The workspace has an older format, and must first be opened by a user who may write it", path);
   run("BEGIN IMMEDIATE");
   const int current = format();
@@ -510,7 +506,7 @@ class CreatorsTurn {
     while (!(isHeld_ = flock(folder_, LOCK_EX | LOCK_NB) == 0) && (errno == EWOULDBLOCK || errno == EINTR)) {
       if (waitForTurn(nullptr, waits++)) continue;
       close(folder_);
-      throwFileError(error::LockRefused, "Another process is creating a file in the folder", folder);
+      throwPathError(error::LockRefused, "Another process is creating a file in the folder", folder);
     }
   }
   ~CreatorsTurn() {
@@ -536,9 +532,9 @@ void removeOldLogs(const std::string& path, const CreatorsTurn& turn) {
   for (const char* suffix : kLogSuffixes) {
     const std::string log = path + suffix;
     if (isWorkspaceFile(log))
-      throwFileError(error::DatasetExists, "Another workspace has the name that this one's log needs", log);
+      throwPathError(error::DatasetExists, "Another workspace has the name that this one's log needs", log);
     const bool isGone = turn.isHeld() ? !unlink(log.c_str()) || errno == ENOENT : !exists(log);
-    if (!isGone) throwFileError(error::DatabaseError, "The log of a deleted workspace can't be removed", log);
+    if (!isGone) throwPathError(error::DatabaseError, "The log of a deleted workspace can't be removed", log);
   }
 }
 
@@ -546,16 +542,16 @@ void removeOldLogs(const std::string& path, const CreatorsTurn& turn) {
 
 void createFile(const std::string& path, std::string_view content) {
   if (std::ranges::any_of(kLogSuffixes, [&](const char* suffix) { return path.ends_with(suffix); }))
-    throwFileError(error::InvalidName, "A workspace cannot have the name of another one's log", path);
+    throwPathError(error::InvalidName, "A workspace cannot have the name of another one's log", path);
   // The longest name that SQLite needs beside the file.
   if (struct stat journal{}; lstat((path + "-journal").c_str(), &journal) && errno == ENAMETOOLONG)
-    throwFileError(error::InvalidName, "The name of the file is too long", path);
+    throwPathError(error::InvalidName, "The name of the file is too long", path);
   const std::filesystem::path parent = std::filesystem::path(path).parent_path();
   const std::filesystem::path folder = parent.empty() ? "." : parent;
   const auto requireNone = [&](int cause) {
     if (!cause) return;
-    if (cause == EEXIST) throwFileError(error::DatasetExists, "A file with this name already exists", path);
-    throwFileError(error::DatabaseError,
+    if (cause == EEXIST) throwPathError(error::DatasetExists, "A file with this name already exists", path);
+    throwPathError(error::DatabaseError,
                    isLackOfSpace(cause) ? "The disk is full" : std::generic_category().message(cause), path);
   };
   const CreatorsTurn turn(folder);
