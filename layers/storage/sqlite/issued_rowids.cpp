@@ -18,7 +18,7 @@ void IssuedRowids::note() {
 
 void IssuedRowids::withhold() {
   if (highest_.empty()) return;
-  const auto issued = std::exchange(highest_, {});  // first, because each write comes back here
+  auto issued = std::exchange(highest_, {});  // first, because each write comes back here
   try {
     std::optional<Connection::Change> change;
     for (const auto& [table, highest] : issued) {
@@ -30,7 +30,7 @@ void IssuedRowids::withhold() {
     }
     if (change) change->commit();
   } catch (...) {
-    highest_ = issued;
+    highest_ = std::move(issued);
     throw;
   }
 }
