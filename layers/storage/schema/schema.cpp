@@ -384,8 +384,8 @@ void createTable(Connection& connection, TableSchema table, FieldRules rules) {
     addToSqlList(columns, columnSql(field));
     if (field.type == vornFieldTypeGlobalID) columns += fmt::format(" DEFAULT {}", kNewGlobalId);
   }
-  // Otherwise SQLite would give the rowid of a deleted row to a new one, and compacting the file would renumber the
-  // rows.
+  // Without a key, SQLite would give the rowid of a deleted row to a new one, and compacting the file would renumber
+  // the rows.
   if (table.key < 0) columns += fmt::format(", {} INTEGER PRIMARY KEY AUTOINCREMENT", toUtf8(kHiddenKey));
 
   Connection::Change change(connection);
@@ -393,8 +393,9 @@ void createTable(Connection& connection, TableSchema table, FieldRules rules) {
   if (isNameTaken(connection, table.name)) throw Failure(error::TableExists, table.name);
   dropLeftDeltaTable(connection, table.name);
   connection.run(fmt::format("CREATE TABLE {} ({})", table.sqlName, columns));
-  // The records of a delta table have the ids of other rows. With a sequence that is above them all, inserting one does
-  // not write the sequence.
+  // SQLite would add the sequence with the first row, and a rollback would remove it again, so that IssuedRowids could
+  // not raise it. The records of a delta table have the ids of other rows. With a sequence that is above them all,
+  // inserting one does not write the sequence.
   connection.run(
       "INSERT INTO sqlite_sequence SELECT ?1, ?2 WHERE NOT EXISTS (SELECT 1 FROM sqlite_sequence WHERE name = ?1)",
       table.name, isDeltaTable(table) ? int64_t{1} << 62 : int64_t{0});

@@ -2,10 +2,11 @@
 // reads again if it differs:
 //
 //   schemaMark             by those who keep schemas or rules: tables, cursors (TableWatch), query results, cascades
-//   reversals              by those who keep rows, as IWorkspaceAtomicChanges::get_Rollbacks and
-//                          TableWriteCounts::rollbacks
+//   reversals              by those who keep rows. Clients get it from IWorkspaceAtomicChanges::get_Rollbacks, and as
+//                          TableWriteCounts::rollbacks.
 //   rowWrites, clientWrites and dataVersion
-//                          by those who keep rows, as the other counts of TableWriteCounts; see TableWriteCounter
+//                          by those who keep rows, too. TableWriteCounter makes the other counts of TableWriteCounts
+//                          from them.
 //   commit and content marks
 //                          by those who would otherwise need a query to learn that nothing has changed
 #pragma once
