@@ -11,8 +11,9 @@ enum class Resource {
   Memory,
   DatabaseMemory,  // SQLite's own
   ProcessMemory,   // the first two together
-  TextMemory,      // ICU's
-  XmlMemory,       // libxml2's
+  // Without memory, ICU, libxml2 and PROJ may crash or return wrong results. This library cannot prevent that.
+  TextMemory,  // ICU's
+  XmlMemory,   // libxml2's
   Write,
   Sync,
   Rename,

@@ -2,6 +2,9 @@
 //
 // The caller must first prepare the connection for writing, with beforeWrite or a Change. The length and area fields
 // are computed from the shape that is written; a buffer's own values for them are ignored.
+//
+// All rows of clients are written here, with two exceptions: a cascade clears the keys of related rows itself, and
+// ExecuteSQL runs whatever the client has written.
 #pragma once
 
 #include <memory>

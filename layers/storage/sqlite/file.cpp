@@ -207,7 +207,11 @@ class ReadersVfs : sqlite3_vfs {
 };
 
 // With the environment variable VORN_SQL_LOG, every statement is appended to the file of that name when it ends, with
-// the milliseconds that it took.
+// the milliseconds that it took. For a cursor, these include what the host does between the rows.
+//
+// To see whether a statement uses an index, put EXPLAIN QUERY PLAN in front of it, and run it in the program sqlite3.
+// SCAN means that it reads every row. That program lacks the functions whose names begin with vorn_, and vorn_ids,
+// which is a list of ObjectIDs, such as those that the spatial index has found. Leave them out.
 void logStatements(sqlite3* database) {
   static std::FILE* const log = [] {
     const char* path = std::getenv("VORN_SQL_LOG");
