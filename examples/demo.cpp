@@ -11,14 +11,13 @@
 
 #include "console.h"
 #include "town.h"
+#include "town_plan.h"
 
 using namespace vorn;
 using console::say, console::title;
 using host::as, host::check, host::fetched, host::indexOf, host::lastError, host::make, host::textOf;
 
 // --- Schema --------------------------------------------------------------------------------------
-
-enum TreeKind : int32_t { StreetTree = 1, ParkTree = 2 };
 
 static const struct {
   const char16_t *code, *name;
@@ -27,6 +26,7 @@ static const struct {
                 {u"QURO", u"English oak"},
                 {u"TICO", u"Small-leaved lime"},
                 {u"GIBI", u"Ginkgo"}};
+static_assert(std::size(kSpecies) == plan::kSpeciesCount);
 
 static Ref<IDomain> speciesDomain() {
   const auto species = make<ICodedValueDomain>(CLSID_CodedValueDomain);
@@ -66,9 +66,10 @@ static Ref<IFeatureClass> createTrees(const Ref<IWorkspace>& workspace) {
 
   const auto kinds = as<IClassSubtypes>(trees);
   check(kinds->put_SubtypeFieldName(BString(u"Kind")));
-  check(kinds->AddSubtype(StreetTree, BString(u"Street tree")));
-  check(kinds->AddSubtype(ParkTree, BString(u"Park tree")));
-  check(kinds->put_DefaultSubtypeCode(StreetTree));
+  check(kinds->AddSubtype(plan::StreetTree, BString(u"Street tree")));
+  check(kinds->AddSubtype(plan::ParkTree, BString(u"Park tree")));
+  check(kinds->AddSubtype(plan::GardenTree, BString(u"Garden tree")));
+  check(kinds->put_DefaultSubtypeCode(plan::StreetTree));
 
   const auto indexed = make<IFieldsEdit>(CLSID_Fields);
   check(indexed->AddField(town::newField(u"Species", vornFieldTypeString).get()));
@@ -81,6 +82,37 @@ static Ref<IFeatureClass> createTrees(const Ref<IWorkspace>& workspace) {
 
 // --- Rows -----------------------------------------------------------------------------------------------
 
+// Stores the parks, buildings, river and streets, which draw_map.cpp draws together with the trees.
+static void buildTown(const Ref<IWorkspace>& workspace) {
+  const auto polygon = [](std::initializer_list<WKSEnvelope> areas) {  // an area inside another one is a hole
+    const auto shape = make<IGeometry>(CLSID_Polygon);
+    for (const WKSEnvelope& area : areas)
+      check(as<IGeometryCollection>(shape)->AddGeometry(town::shapeOf(CLSID_Ring, plan::outline(area)).get(), nullptr,
+                                                        nullptr));
+    return shape;
+  };
+  std::vector<std::vector<Variant>> parks, buildings, streets;
+  for (const auto& [name, area] : plan::kParks) parks.push_back({polygon({area}), name});
+  for (int east = -plan::kEdge; east < plan::kEdge; ++east)
+    for (int north = -plan::kEdge; north < plan::kEdge; ++north)
+      if (!plan::parkAt(east + 0.5, north + 0.5))
+        buildings.push_back({polygon(
+            {plan::blockAt(east, north, plan::kBuildingMargin), plan::blockAt(east, north, plan::kCourtyardMargin)})});
+  for (const plan::Street& street : plan::streets()) {
+    const std::vector<WKSPoint> line{street.onMap(0), street.onMap(1 / 3.0), street.onMap(2 / 3.0), street.onMap(1)};
+    streets.push_back({town::shapeOf(CLSID_Polyline, line), street.isMain() ? 15.0 : 9.0});
+  }
+
+  const auto areas = town::newShapeField(vornGeometryPolygon);
+  town::addRows(town::newTable(workspace, u"Parks", {areas, town::newField(u"Name", vornFieldTypeString)}), parks);
+  town::addRows(town::newTable(workspace, u"Buildings", {areas}), buildings);
+  town::addRows(town::newTable(workspace, u"Rivers", {areas}), {{polygon({plan::kRiver})}});
+  town::addRows(
+      town::newTable(workspace, u"Streets",
+                     {town::newShapeField(vornGeometryPolyline), town::newField(u"Width", vornFieldTypeDouble)}),
+      streets);
+}
+
 static void plant(const Ref<IFeatureClass>& trees, int count) {
   const int32_t kind = indexOf(trees, u"Kind"), species = indexOf(trees, u"Species");
   const int32_t height = indexOf(trees, u"Height"), planted = indexOf(trees, u"Planted");
@@ -89,24 +121,23 @@ static void plant(const Ref<IFeatureClass>& trees, int count) {
   check(trees->Insert(VARIANT_TRUE, cursor.out()));
   check(trees->CreateFeatureBuffer(tree.out()));
 
-  std::mt19937 random(7);  // a fixed seed gives the same trees on every run
-  const auto between = [&](double low, double high) { return std::uniform_real_distribution(low, high)(random); };
   const auto put = [&](int32_t field, const Variant& value) { check(tree->put_Value(field, &value)); };
   // putref_Shape projects the point in place. Reusing it is safe here only because these coordinates are already
   // in the class's coordinate system.
   const auto place = make<IPoint>(CLSID_Point);
   const std::chrono::sys_days firstPlanted(std::chrono::year(1954) / 10 / 3);
-  for (int i = 1; i <= count; ++i) {
-    const double x = between(0, 4000), y = between(0, 4000);
-    check(place->PutCoords(500000 + x, 5500000 + y));
+  std::mt19937 random(24);  // a fixed seed gives the same trees on every run
+  int done = 0;
+  for (const plan::Tree& each : plan::trees(count, random)) {
+    check(place->PutCoords(each.place.X, each.place.Y));
     check(tree->putref_Shape(place.get()));
-    put(kind, int32_t{x > 1000 && x < 2000 && y > 1000 && y < 2000 ? ParkTree : StreetTree});
-    put(species, kSpecies[random() % std::size(kSpecies)].code);
-    put(height, std::round(between(2, 38) * 10) / 10);
-    put(planted, host::dateOf(firstPlanted + std::chrono::days(static_cast<int>(between(0, 25000)))));
+    put(kind, int32_t{each.kind});
+    put(species, kSpecies[each.species].code);
+    put(height, std::round(each.height * 10) / 10);
+    put(planted, host::dateOf(firstPlanted + std::chrono::days(random() % 25000)));
     Variant oid;
     check(cursor->InsertFeature(tree.get(), oid.out()));
-    console::showProgress(i, count);
+    console::showProgress(++done, count);
   }
   check(cursor->Flush());  // commits the rows; releasing the cursor would too, but could not report a failure
 }
@@ -119,18 +150,14 @@ static Ref<IQueryFilter> where(const char16_t* clause, const Ref<IQueryFilter>& 
 }
 
 // Returns a filter for the trees within `distance` of a point. A polygon of 36 vertices approximates the circle.
-static Ref<IQueryFilter> around(double x, double y, double distance) {
-  const auto circle = make<IGeometry>(CLSID_Polygon);
-  WKSPoint corners[36];
-  for (size_t i = 0; i < std::size(corners); ++i) {
-    const double angle = 2 * M_PI * static_cast<double>(i) / std::size(corners);
-    corners[i] = {x + distance * std::cos(angle), y + distance * std::sin(angle)};
+static Ref<IQueryFilter> around(const WKSPoint& middle, double distance) {
+  std::vector<WKSPoint> corners(36);
+  for (size_t i = 0; i < corners.size(); ++i) {
+    const double angle = 2 * M_PI * static_cast<double>(i) / corners.size();
+    corners[i] = {middle.X + distance * std::cos(angle), middle.Y + distance * std::sin(angle)};
   }
   const auto filter = make<ISpatialFilter>(CLSID_SpatialFilter);
-  const auto ring = make<IGeometry>(CLSID_Ring);
-  check(as<IPointCollection>(ring)->AddWKSPoints(std::size(corners), corners));
-  check(as<IGeometryCollection>(circle)->AddGeometry(ring.get(), nullptr, nullptr));
-  check(filter->putref_Geometry(circle.get()));
+  check(filter->putref_Geometry(town::shapeOf(CLSID_Polygon, corners).get()));
   check(filter->put_SpatialRel(vornSpatialRelIntersects));  // without a relation, the geometry is ignored
   return filter;
 }
@@ -294,13 +321,14 @@ int main(int argumentCount, char** arguments) {
   const std::string path = std::filesystem::absolute(argumentCount > 1 ? arguments[1] : "trees.db").string();
   const auto workspace = town::newWorkspace(path.c_str());
   const auto trees = createTrees(workspace);
+  buildTown(workspace);
   title("Planting 10000 trees");
   plant(trees, 10000);
 
   show(trees, "Oaks of more than 37 metres",
        where(u"Species = 'QURO' AND Height > 37", make<IQueryFilter>(CLSID_QueryFilter)));
-  show(trees, "Trees within 150 metres of the town hall", around(502000, 5502000, 150));
-  show(trees, "Limes among them", where(u"Species = 'TICO'", around(502000, 5502000, 150)));
+  show(trees, "Trees within 150 metres of the town hall", around(plan::kTownHall, 150));
+  show(trees, "Limes among them", where(u"Species = 'TICO'", around(plan::kTownHall, 150)));
   showOrigins(workspace, trees);
   edit(workspace, trees);
   showErrors(trees);

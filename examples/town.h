@@ -8,6 +8,7 @@
 #pragma once
 
 #include <initializer_list>
+#include <vector>
 
 #include <vorn/geometry.h>
 #include <vorn/workspace.h>
@@ -67,7 +68,7 @@ inline Ref<ITable> newTable(const Ref<IWorkspace>& workspace, const char16_t* na
 
 // Inserts rows with these values, which follow the ObjectID. The buffered cursor commits them together, which is many
 // times as fast as storing each of them.
-inline void addRows(const Ref<ITable>& table, std::initializer_list<std::initializer_list<Variant>> rows) {
+inline void addRows(const Ref<ITable>& table, const std::vector<std::vector<Variant>>& rows) {
   Ref<ICursor> cursor;
   Ref<IRowBuffer> buffer;
   check(table->Insert(VARIANT_TRUE, cursor.out()));
@@ -97,9 +98,9 @@ inline Ref<IPoint> pointAt(double x, double y) {
   return point;
 }
 // Builds a line, or the outline of a polygon.
-inline Ref<IGeometry> shapeOf(const Guid& geometryClass, std::initializer_list<WKSPoint> vertices) {
+inline Ref<IGeometry> shapeOf(const Guid& geometryClass, const std::vector<WKSPoint>& vertices) {
   const auto shape = make<IGeometry>(geometryClass);
-  check(as<IPointCollection>(shape)->AddWKSPoints(static_cast<int32_t>(vertices.size()), vertices.begin()));
+  check(as<IPointCollection>(shape)->AddWKSPoints(static_cast<int32_t>(vertices.size()), vertices.data()));
   return shape;
 }
 
