@@ -31,6 +31,7 @@ struct IGPDataType : IUnknown {
   virtual HRESULT get_MetadataFile(BSTR* file) noexcept = 0;
   virtual HRESULT CreateValue(BSTR text, IGPValue** value) noexcept = 0;
   virtual HRESULT ValidateDataType(IGPDataType* type, IGPMessage** message) noexcept = 0;
+  // `domain` must be null (E_NOTIMPL).
   virtual HRESULT ValidateValue(IGPValue* value, IGPDomain* domain, IGPMessage** message) noexcept = 0;
 };
 

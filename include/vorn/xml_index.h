@@ -55,7 +55,8 @@ struct IXMLIndexTemplate : IUnknown {
   virtual HRESULT put_Description(BSTR description) noexcept = 0;
 };
 
-// The properties that an XML index has in addition to IIndex.
+// The properties that an XML index has in addition to IIndex. Workspace files do not store them: they keep an ordinary
+// index, which does not speed up searches by XPath.
 struct IXMLIndex : IUnknown {
   static constexpr Guid iid{"5240CEAA-366D-42ED-97FE-61DFB3C20248"};
   virtual HRESULT get_XmlIndexType(vornXMLIndexType* type) noexcept = 0;
