@@ -104,6 +104,29 @@ TEST(SplitValues, TheSubtypeChoosesThePolicyAndANullSubtypeHasNone) {
   }
 }
 
+TEST(SplitValues, ADefaultOfTheSubtypeReplacesThatOfTheField) {
+  const Folder folder;
+  const Variant ofField(3), ofSubtype(7);
+  const auto rating = newPolicyField(u"Rating", vornFieldTypeInteger, vornSPTDefaultValue);
+  check(rating->put_DefaultValue(&ofField));
+  const auto table =
+      newTable(newWorkspace(folder.file()), u"Pipes",
+               newFields({newField(u"OBJECTID", vornFieldTypeOID), newShapeField(u"Shape", vornGeometryPolyline),
+                          newField(u"Kind", vornFieldTypeInteger), rating}));
+  const auto subtypes = query<IClassSubtypes>(table);
+  check(subtypes->put_SubtypeFieldName(BString(u"Kind")));
+  check(subtypes->AddSubtype(1, BString(u"With a default")));
+  check(subtypes->AddSubtype(2, BString(u"Without one")));
+  check(subtypes->put_DefaultValue(1, BString(u"Rating"), &ofSubtype));
+
+  for (const int32_t kind : {1, 2}) {
+    const auto source = getRow(table, insert(table, {{}, line({{0, 0}, {8, 0}}), kind, 5}));
+    ASSERT_EQ(split(query<IFeature>(source), point(2, 0)).code, S_OK) << lastError();
+  }
+  EXPECT_EQ(count(table, where(u"Kind = 1 AND Rating = 7")), 2);
+  EXPECT_EQ(count(table, where(u"Kind = 2 AND Rating = 3")), 2);
+}
+
 TEST(SplitValues, AHostCanShareThemWithoutASplit) {
   const Assets assets;
   const auto source = assets.add(line({{0, 0}, {8, 0}}));
