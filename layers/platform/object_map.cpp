@@ -1,6 +1,9 @@
+#include <dlfcn.h>
+
 #include <algorithm>
 #include <array>
 #include <bit>
+#include <filesystem>
 #include <mutex>
 #include <shared_mutex>
 #include <unordered_map>
@@ -64,6 +67,30 @@ struct HostFactories {
   }
 } hostFactories;
 
+// Loads the library that has most of the classes, unless the process has it already. A program that was linked with
+// --as-needed may lack it, because it references none of its symbols. If the host has loaded it, the host can still
+// unload it.
+bool loadMainLibrary() noexcept {
+  void* const loaded = dlopen(VORN_MAIN_LIBRARY, RTLD_NOW | RTLD_NOLOAD);
+  if (loaded) dlclose(loaded);
+  return loaded || dlopen(VORN_MAIN_LIBRARY, RTLD_NOW);
+}
+
+// Not with `refuse`, because the error manager is a class of the missing library.
+void describeMissingLibrary() noexcept {
+  static_cast<void>(guard([] {
+    const std::filesystem::path reason = dlerror();
+    const std::u16string text = u"Class not registered [Most classes are in a library that cannot be loaded: " +
+                                reason.u16string() +
+                                u". Install it in the folder of libvorn-platform.so, or add its folder to "
+                                u"LD_LIBRARY_PATH.]";
+    Ref<ICreateErrorInfo> info;
+    check(CreateErrorInfo(info.out()));
+    check(info->SetDescription(text.c_str()));
+    check(SetErrorInfo(0, query<IErrorInfo>(info).get()));
+  }));
+}
+
 }  // namespace
 
 ObjectMap::ObjectMap(std::span<const ClassRow> rows, std::atomic<int32_t>& lockCount)
@@ -108,6 +135,7 @@ bool ObjectMap::canUnload() const noexcept {
 }
 
 void forEachClass(const std::function<bool(const ClassRow&)>& visit) {
+  loadMainLibrary();
   loadedMaps.newestFirst([&](const ObjectMap& map) { return std::ranges::all_of(map.rows(), visit); });
 }
 
@@ -126,8 +154,10 @@ HRESULT QxCreateInstance(const Guid& clsid, IUnknown* outer, uint32_t, const Gui
   if (!out) return E_POINTER;
   *out = nullptr;
   if (IClassFactory* own = findOwnFactory(clsid)) return own->CreateInstance(outer, iid, out);
-  const Ref<IClassFactory> factory = hostFactories.find(clsid);
-  return factory ? factory->CreateInstance(outer, iid, out) : REGDB_E_CLASSNOTREG;
+  if (const Ref<IClassFactory> factory = hostFactories.find(clsid)) return factory->CreateInstance(outer, iid, out);
+  if (!loadMainLibrary()) describeMissingLibrary();
+  IClassFactory* loaded = findOwnFactory(clsid);
+  return loaded ? loaded->CreateInstance(outer, iid, out) : REGDB_E_CLASSNOTREG;
 }
 
 HRESULT QxRegisterClassFactory(const Guid& clsid, IClassFactory* factory) noexcept {
