@@ -56,6 +56,10 @@ class NothingLeaks : public testing::EmptyTestEventListener {
 
 }  // namespace
 
+// The address sanitizer calls this function. It keeps freed memory, to notice its use. By default it keeps so much that
+// the suite spends a third of its time with fresh pages.
+extern "C" const char* __asan_default_options() { return "quarantine_size_mb=32"; }
+
 // GEOS leaks when it runs out of memory, which some tests simulate. The leak sanitizer calls this function.
 extern "C" const char* __lsan_default_suppressions() { return "leak:libgeos"; }
 

@@ -390,8 +390,8 @@ TEST(FilesTest, ALackOfFileDescriptorsIsNoLackOfPermission) {
   const rlimit none{0, before.rlim_max};
   ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &none), 0);
   const HRESULT result = addField();
+  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &before), 0);  // the sanitizer's checks open files, too
   const std::string reason = lastError();
-  ASSERT_EQ(setrlimit(RLIMIT_NOFILE, &before), 0);
   EXPECT_EQ(result, error::DatabaseError);
   EXPECT_NE(reason.find("Too many open files"), std::string::npos) << reason;
   EXPECT_EQ(addField(), S_OK) << lastError();
