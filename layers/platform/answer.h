@@ -120,7 +120,7 @@ HRESULT refuse(T* out, HRESULT result) noexcept {
 // the getter fails.
 //
 //   const BString name = ask(*field, &IField::get_Name);
-template <class I, class C, class T>
+template <class C, std::derived_from<C> I, class T>
 auto ask(I& object, HRESULT (C::*getter)(T*) noexcept) {
   if constexpr (std::is_same_v<T, BSTR>) {
     BString text;

@@ -14,7 +14,7 @@
 #include <memory>
 #include <string>
 
-#include "storage/workspaces.h"
+#include "edit_sessions/sessions.h"
 
 namespace vorn::failures {
 
@@ -24,6 +24,7 @@ struct Site {
   std::string folder;
   Ref<IWorkspace> workspace{};
 };
+inline void plant(const Site& site) { stored::plantTrees(site.workspace, 6); }
 inline Ref<ITable> treesOf(const Site& site) { return stored::openTable(site.workspace, u"Trees"); }
 
 // What Call::finish returns if it could not save an edit session, whose edits are then lost.

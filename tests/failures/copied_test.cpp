@@ -12,7 +12,7 @@ namespace {
 
 using namespace stored;
 
-void plant(const Site& site) {
+void plantHeights(const Site& site) {
   const auto trees =
       newTable(site.workspace, u"Trees",
                newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"Height", vornFieldTypeInteger)}));
@@ -46,21 +46,21 @@ Call onSelections(const Site& site, Make&& make) {
 }
 
 const Change kCopyingChanges[] = {
-    {"AddListToSelection", plant,
+    {"AddListToSelection", plantHeights,
      [](const Site& site) {
        return onSelections(site, [](Selections& of) {
          const int64_t oids[] = {5, 6};
          return of.first->AddList(2, oids);
        });
      }},
-    {"RemoveListFromSelection", plant,
+    {"RemoveListFromSelection", plantHeights,
      [](const Site& site) {
        return onSelections(site, [](Selections& of) {
          const int64_t oids[] = {2, 3};
          return of.first->RemoveList(2, oids);
        });
      }},
-    {"CombineSelections", plant,
+    {"CombineSelections", plantHeights,
      [](const Site& site) {
        const auto result = std::make_shared<Ref<ISelectionSet>>();
        const Selections of(site);

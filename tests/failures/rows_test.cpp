@@ -11,7 +11,6 @@ namespace {
 
 using namespace stored;
 
-void plant(const Site& site) { plantTrees(site.workspace, 6); }
 std::vector<Variant> newTree() { return {{}, point(7, 7), {}, 7, u"elm"}; }
 void plantNone(const Site& site) { plantTrees(site.workspace, 0); }
 // Inserts enough rows for an index of several nodes, and does not commit them.

@@ -22,7 +22,7 @@ Ref<IFieldEdit> withDomain(const char16_t* name) {
 }
 
 // Trees has the subtypes Young and Old and an index, and relates to itself. The feature dataset Park is empty.
-void plant(const Site& site) {
+void createSchema(const Site& site) {
   const auto trees = newTable(
       site.workspace, u"Trees",
       newFields({newField(u"OBJECTID", vornFieldTypeOID), withDomain(u"Size"), newField(u"Kind", vornFieldTypeInteger),
@@ -80,13 +80,13 @@ const Change kSchemaChanges[] = {
                                                    nullptr, Ref<IFeatureClass>().out());
        }};
      }},
-    {"CreateFeatureDataset", plant,
+    {"CreateFeatureDataset", createSchema,
      [](const Site& site) {
        return Call{[=, name = BString(u"Roads"), system = reference(kUtm32)] {
          return openerOf(site)->CreateFeatureDataset(name, system.get(), Ref<IFeatureDataset>().out());
        }};
      }},
-    {"CreateClassInFeatureDataset", plant,
+    {"CreateClassInFeatureDataset", createSchema,
      [](const Site& site) {
        Ref<IFeatureDataset> park;
        check(openerOf(site)->OpenFeatureDataset(BString(u"Park"), park.out()));
@@ -111,20 +111,20 @@ const Change kSchemaChanges[] = {
              ->CreateTopology(park.get(), name, 1, members, Ref<IDataset>().out());
        }};
      }},
-    {"CreateSimpleRelationshipClass", plant, [](const Site& site) { return relate(site, false); }},
-    {"CreateAttributedRelationshipClass", plant, [](const Site& site) { return relate(site, true); }},
-    {"RenameTable", plant,
+    {"CreateSimpleRelationshipClass", createSchema, [](const Site& site) { return relate(site, false); }},
+    {"CreateAttributedRelationshipClass", createSchema, [](const Site& site) { return relate(site, true); }},
+    {"RenameTable", createSchema,
      [](const Site& site) {
        return Call{[trees = query<IDataset>(treesOf(site)), name = BString(u"Plants")] { return trees->Rename(name); }};
      }},
-    {"DeleteTable", plant,
+    {"DeleteTable", createSchema,
      [](const Site& site) { return Call{[trees = query<IDataset>(treesOf(site))] { return trees->Delete(); }}; }},
-    {"DropTableBySQL", plant,
+    {"DropTableBySQL", createSchema,
      [](const Site& site) {
        return Call{
            [workspace = site.workspace, sql = BString(u"DROP TABLE Trees")] { return workspace->ExecuteSQL(sql); }};
      }},
-    {"AddField", plant,
+    {"AddField", createSchema,
      [](const Site& site) {
        return Call{[trees = treesOf(site), field = withDomain(u"Width")] { return trees->AddField(field.get()); }};
      }},
@@ -135,45 +135,45 @@ const Change kSchemaChanges[] = {
        return Call{[trees = treesOf(site), field = withDomain(u"Width")] { return trees->AddField(field.get()); }};
      },
      &CLSID_FolderWorkspaceFactory},
-    {"AddGlobalIDField", plant,
+    {"AddGlobalIDField", createSchema,
      [](const Site& site) {
        return Call{[trees = treesOf(site), field = newField(u"Uid", vornFieldTypeGlobalID)] {
          return trees->AddField(field.get());
        }};
      }},
-    {"DeleteField", plant,
+    {"DeleteField", createSchema,
      [](const Site& site) {
        const auto trees = treesOf(site);
        return Call{[=, field = fieldOf(trees, u"Name")] { return trees->DeleteField(field.get()); }};
      }},
-    {"AddIndex", plant,
+    {"AddIndex", createSchema,
      [](const Site& site) {
        const auto trees = treesOf(site);
        return Call{[=, index = sample::index(u"BySize", {u"Size"})] { return trees->AddIndex(index.get()); }};
      }},
-    {"DeleteIndex", plant,
+    {"DeleteIndex", createSchema,
      [](const Site& site) {
        const auto trees = treesOf(site);
        return Call{[=, index = sample::index(u"ByName", {u"Name"})] { return trees->DeleteIndex(index.get()); }};
      }},
-    {"AddDomain", plant,
+    {"AddDomain", createSchema,
      [](const Site& site) {
        return Call{[domains = domainsOf(site), domain = newCodes(u"Letters", {u"a", u"b", u"c"})] {
          int32_t id = 0;
          return domains->AddDomain(domain.get(), &id);
        }};
      }},
-    {"AlterDomain", plant,
+    {"AlterDomain", createSchema,
      [](const Site& site) {
        return Call{[domains = domainsOf(site), domain = newRange(u"Sizes", 0, 99)] {
          return domains->AlterDomain(domain.get());
        }};
      }},
-    {"DeleteDomain", plant,
+    {"DeleteDomain", createSchema,
      [](const Site& site) {
        return Call{[domains = domainsOf(site), name = BString(u"Names")] { return domains->DeleteDomain(name); }};
      }},
-    {"LockSchema", plant,
+    {"LockSchema", createSchema,
      [](const Site& site) {
        const auto trees = query<ISchemaLock>(treesOf(site));
        for (const auto lock : {vornExclusiveSchemaLock, vornSharedSchemaLock})
@@ -186,19 +186,19 @@ const Change kSchemaChanges[] = {
                      return std::to_string(ask(*own, &ISchemaLockInfo::get_SchemaLockType));
                    }};
      }},
-    {"AddSubtype", plant,
+    {"AddSubtype", createSchema,
      [](const Site& site) {
        return onSubtypes(site, [name = BString(u"Dead")](auto& trees) { return trees.AddSubtype(3, name); });
      }},
-    {"DeleteSubtype", plant,
+    {"DeleteSubtype", createSchema,
      [](const Site& site) { return onSubtypes(site, [](auto& trees) { return trees.DeleteSubtype(1); }); }},
-    {"PutDefaultValueOfSubtype", plant,
+    {"PutDefaultValueOfSubtype", createSchema,
      [](const Site& site) {
        return onSubtypes(site, [name = BString(u"Name"), value = Variant(u"a long default")](auto& trees) {
          return trees.put_DefaultValue(2, name, &value);
        });
      }},
-    {"PutDomainOfSubtype", plant,
+    {"PutDomainOfSubtype", createSchema,
      [](const Site& site) {
        Ref<IDomain> names;
        check(domainsOf(site)->get_DomainByName(BString(u"Names"), names.out()));

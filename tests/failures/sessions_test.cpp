@@ -7,8 +7,6 @@ namespace {
 
 using namespace stored;
 
-void plant(const Site& site) { plantTrees(site.workspace, 6); }
-
 // Starts a session with three operations: an insert, a change of two trees, and a deletion.
 Ref<IWorkspaceEdit> edit(const Site& site) {
   const auto edits = query<IWorkspaceEdit>(site.workspace);

@@ -9,7 +9,7 @@ namespace {
 
 using namespace stored;
 
-constexpr int32_t kCode = 1, kStreet = 1, kName = 2;  // the fields after OBJECTID
+constexpr int32_t kStreetCode = 1, kStreet = 1, kName = 2;  // the fields after OBJECTID
 
 // The streets 1 to 3 have the codes 10 to 30. The pipes 1 and 2 belong to street 1, pipe 3 to street 2, and the street
 // of pipe 4, with the code 40, does not exist. Street 1 was inspected with the pipes 1 and 3, and street 2 with pipe 2.
@@ -101,12 +101,12 @@ INSTANTIATE_TEST_SUITE_P(
                            town.set(town.streets, 1, kName, u"Road");
                            town.set(town.pipes, 1, kName, u"Drain");
                          }},
-                    Case{"OriginKeyChanged", [](Town& town) { town.set(town.streets, 1, kCode, 11); }},
-                    Case{"OriginGetsTheKeyOfAnOrphan", [](Town& town) { town.set(town.streets, 3, kCode, 40); }},
+                    Case{"OriginKeyChanged", [](Town& town) { town.set(town.streets, 1, kStreetCode, 11); }},
+                    Case{"OriginGetsTheKeyOfAnOrphan", [](Town& town) { town.set(town.streets, 3, kStreetCode, 40); }},
                     Case{"OriginsSwapKeys",
                          [](Town& town) {
-                           town.set(town.streets, 1, kCode, 20);
-                           town.set(town.streets, 2, kCode, 10);
+                           town.set(town.streets, 1, kStreetCode, 20);
+                           town.set(town.streets, 2, kStreetCode, 10);
                          }},
                     Case{"OriginDeleted", [](Town& town) { check(getRow(town.streets, 1)->Delete()); }},
                     Case{"OriginInsertedForAnOrphan",

@@ -55,12 +55,12 @@ class HeldCursorsTest : public RelatedTest {
   const Ref<IWorkspace> elsewhere = openWorkspace(folder.file());
 };
 
-struct Reading {
+struct BatchReading {
   const char* name;
   Ref<ICursor> (*open)(const Ref<ITable>& lots, const Ref<IRelationshipClass>& owns, const Ref<ITable>& joined);
   const char16_t* field = u"Friend";
 };
-const Reading kReadings[] = {
+const BatchReading kBatchReadings[] = {
     {"Sorted",
      [](const auto& lots, const auto&, const auto&) {
        const auto sort = newSort(lots, u"Friend", Place::Memory);
@@ -102,13 +102,13 @@ const Reading kReadings[] = {
      u"Lots.Friend"},
 };
 
-class HeldBatchesTest : public HeldCursorsTest, public testing::WithParamInterface<std::tuple<Guid, Reading>> {
+class HeldBatchesTest : public HeldCursorsTest, public testing::WithParamInterface<std::tuple<Guid, BatchReading>> {
  protected:
   HeldBatchesTest() : HeldCursorsTest(std::get<0>(GetParam())) {}
 
   // Reads one row, and the others after the change.
   HRESULT readOver(const std::function<void(ITable&)>& change, int& read) {
-    const Reading& reading = std::get<1>(GetParam());
+    const BatchReading& reading = std::get<1>(GetParam());
     const auto rows = reading.open(lots, owns, join());
     int32_t index = -1;
     check(rows->FindField(BString(reading.field), &index));
@@ -119,7 +119,7 @@ class HeldBatchesTest : public HeldCursorsTest, public testing::WithParamInterfa
 };
 INSTANTIATE_TEST_SUITE_P(, HeldBatchesTest,
                          testing::Combine(testing::Values(CLSID_LocalWorkspaceFactory, CLSID_FolderWorkspaceFactory),
-                                          testing::ValuesIn(kReadings)),
+                                          testing::ValuesIn(kBatchReadings)),
                          [](const auto& tested) {
                            return std::string(std::get<0>(tested.param) == CLSID_FolderWorkspaceFactory ? "Folder"
                                                                                                         : "Local") +

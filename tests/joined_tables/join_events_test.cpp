@@ -26,15 +26,15 @@ class SchemaListener : Subscription {
   };
 };
 
-struct Place {
+struct JoinKind {
   const char* name;
   JoinPath path;
   const Guid& kind;
   bool staysInMemory = false;
 };
-void PrintTo(const Place& place, std::ostream* out) { *out << place.name; }
+void PrintTo(const JoinKind& kind, std::ostream* out) { *out << kind.name; }
 
-class JoinEvents : public testing::TestWithParam<Place> {
+class JoinEvents : public testing::TestWithParam<JoinKind> {
  protected:
   static void change(const Ref<ITable>& table, int64_t oid, int32_t field, const Variant& value) {
     const auto row = getRow(table, oid);
@@ -49,9 +49,9 @@ class JoinEvents : public testing::TestWithParam<Place> {
   const JoinOptions options{.isLeftOuter = true, .staysInMemory = GetParam().staysInMemory};
 };
 INSTANTIATE_TEST_SUITE_P(, JoinEvents,
-                         testing::Values(Place{"Database", JoinPath::Database, CLSID_LocalWorkspaceFactory},
-                                         Place{"Pairs", JoinPath::Pairs, CLSID_LocalWorkspaceFactory, true},
-                                         Place{"Map", JoinPath::Map, CLSID_FolderWorkspaceFactory}),
+                         testing::Values(JoinKind{"Database", JoinPath::Database, CLSID_LocalWorkspaceFactory},
+                                         JoinKind{"Pairs", JoinPath::Pairs, CLSID_LocalWorkspaceFactory, true},
+                                         JoinKind{"Map", JoinPath::Map, CLSID_FolderWorkspaceFactory}),
                          [](const auto& tested) { return std::string(tested.param.name); });
 
 TEST_P(JoinEvents, AreForwardedWithJoinedRows) {

@@ -10,15 +10,15 @@ namespace vorn::stored {
 namespace {
 
 // The kinds of workspaces that hold the tables, and the ways in which they are joined.
-struct Place {
+struct Setup {
   const char* name;
   std::set<JoinPath> paths;
   const Guid* trees;             // also holds the other tables
   const Guid* others = nullptr;  // unless they are in a second workspace, of this kind
   bool staysInMemory = false;
 };
-void PrintTo(const Place& place, std::ostream* out) { *out << place.name; }
-const Place kPlaces[] = {
+void PrintTo(const Setup& setup, std::ostream* out) { *out << setup.name; }
+const Setup kSetups[] = {
     {"Local", {JoinPath::Database, JoinPath::Pairs}, &CLSID_LocalWorkspaceFactory},
     {"LocalInMemory", {JoinPath::Pairs}, &CLSID_LocalWorkspaceFactory, nullptr, true},
     {"TwoLocal", {JoinPath::Database, JoinPath::Pairs}, &CLSID_LocalWorkspaceFactory, &CLSID_LocalWorkspaceFactory},
@@ -55,7 +55,7 @@ bool isOfType(const Ref<IWorkspace>& workspace, vornWorkspaceType type) {
   return workspace && ask(*workspace, &IWorkspace::get_Type) == type;
 }
 
-class JoinedTableModel : public testing::TestWithParam<Place> {
+class JoinedTableModel : public testing::TestWithParam<Setup> {
  protected:
   JoinedTableModel() {
     fill(trees, 900, false);
@@ -243,7 +243,7 @@ TEST_P(JoinedTableModel, ReturnsTheRowsOfPlainSql) {
   }
   EXPECT_EQ(paths, GetParam().paths);
 }
-INSTANTIATE_TEST_SUITE_P(, JoinedTableModel, testing::ValuesIn(kPlaces),
+INSTANTIATE_TEST_SUITE_P(, JoinedTableModel, testing::ValuesIn(kSetups),
                          [](const auto& tested) { return std::string(tested.param.name); });
 
 }  // namespace

@@ -18,8 +18,6 @@ namespace {
 using testing::HasSubstr;
 using Set = Ref<IRecordSet2>;
 
-constexpr int32_t kLimit = 6;
-
 // Each form copies the rows of one record set into another.
 const std::pair<const char*, HRESULT (*)(const Set&, const Set&)> kForms[] = {
     {"stream", [](const Set& from, const Set& to) { return loadStream(to, streamOf(from)); }},
@@ -29,6 +27,7 @@ const std::pair<const char*, HRESULT (*)(const Set&, const Set&)> kForms[] = {
 };
 
 TEST_F(RecordSetFormsTest, SeededRowsSurviveEveryFormOnBothSidesOfTheLimit) {
+  constexpr int32_t kLimit = 6;
   const Seed seeds[] = {{}, {.hasShape = false}, {.hasObjectId = false}, {.hasJoinedNames = true}};
   for (Seed seed : seeds)
     for (const int rows : {0, kLimit - 1, kLimit, kLimit + 1}) {

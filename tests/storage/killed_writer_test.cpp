@@ -18,7 +18,7 @@ namespace {
 using namespace stored;
 
 constexpr int32_t kRows = 20;  // per batch
-const std::u16string kText(300, u'ß');
+const std::u16string kLongText(300, u'ß');
 
 // An integer in memory that is shared with child processes.
 class SharedNumber {
@@ -54,7 +54,7 @@ void writeForever(const std::string& file, int32_t batch, std::atomic<int32_t>& 
     }
     const auto rows = openInsert(places, way == kCollected);
     for (int32_t i = 0; i < kRows; ++i) {
-      const std::vector<Variant> values{{}, point(batch, i), batch, i, kText};
+      const std::vector<Variant> values{{}, point(batch, i), batch, i, kLongText};
       ASSERT_EQ(way == kStored ? createRow(places, values)->Store()
                                : rows->InsertRow(newBuffer(places, values).get(), nullptr),
                 S_OK)
@@ -131,7 +131,7 @@ TEST(KilledWriterTest, CommittedBatchesSurviveIntact) {
     while (const auto row = next(rows)) {
       const int32_t batch = valueOf(row, 2).lVal;
       EXPECT_EQ(valueOf(row, 3).lVal, batches[batch]++);
-      EXPECT_EQ(view(valueOf(row, 4).bstrVal), kText);
+      EXPECT_EQ(view(valueOf(row, 4).bstrVal), kLongText);
       EXPECT_EQ(pointsOf(query<IGeometry>(valueOf(row, 1).punkVal)), Points({WKSPoint(batch, batches[batch] - 1)}));
     }
     for (int32_t batch = first; batch <= last; ++batch) add(expected, batch);

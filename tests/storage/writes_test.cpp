@@ -21,7 +21,7 @@ namespace {
 
 using namespace stored;
 
-enum Field { kId, kName, kGlobalId };
+constexpr int32_t kName = 1, kGlobalId = 2;  // fields
 
 std::string textOf(const Variant& value) { return value.vt == VT_BSTR ? toUtf8(view(value.bstrVal)) : "-"; }
 
