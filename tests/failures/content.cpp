@@ -30,12 +30,16 @@ void addTables(const std::string& path, Lines& lines) {
   const std::string file = std::filesystem::path(path).filename().string() + ' ';
   sqlite3* database = nullptr;
   EXPECT_EQ(sqlite3_open(path.c_str(), &database), SQLITE_OK);
-  const auto select = [&](const std::string& what, const std::string& sql) {
+  const auto eachRow = [&](const std::string& sql, const auto& take) {
     sqlite3_stmt* statement = nullptr;
     int result = sqlite3_prepare_v2(database, sql.c_str(), -1, &statement, nullptr);
-    while (result == SQLITE_OK || result == SQLITE_ROW) {
-      result = sqlite3_step(statement);
-      if (result != SQLITE_ROW) break;
+    if (result == SQLITE_OK)
+      while ((result = sqlite3_step(statement)) == SQLITE_ROW) take(statement);
+    EXPECT_EQ(result, SQLITE_DONE) << sql << ": " << sqlite3_errmsg(database);
+    sqlite3_finalize(statement);
+  };
+  const auto select = [&](const std::string& what, const std::string& sql) {
+    eachRow(sql, [&](sqlite3_stmt* statement) {
       std::string& line = lines.emplace_back(file + what);
       for (int column = 0; column < sqlite3_column_count(statement); ++column) {
         const auto* bytes = static_cast<const char*>(sqlite3_column_blob(statement, column));
@@ -44,18 +48,18 @@ void addTables(const std::string& path, Lines& lines) {
             what == "GDB_Items" && std::string_view(sqlite3_column_name(statement, column)) == "Shape";
         line.append("|").append(isOutline ? withSortedVertices(value) : value);
       }
-    }
-    EXPECT_EQ(result, SQLITE_DONE) << sql << ": " << sqlite3_errmsg(database);
-    sqlite3_finalize(statement);
+    });
   };
   select("schema", "SELECT type, name, sql FROM sqlite_schema");
   select("integrity", "PRAGMA integrity_check");
   // A rollback does not reset the sequences. The spatial index lists its content itself.
-  for (const std::string& table :
-       rowsIn(path,
-              "SELECT name FROM sqlite_schema WHERE type = 'table' AND NOT name GLOB 'sqlite_*' "
-              "AND NOT name GLOB 'vorn_shapes_*_*'"))
-    select(table, "SELECT * FROM " + inQuotes(table));
+  eachRow(
+      "SELECT name FROM sqlite_schema WHERE type = 'table' AND NOT name GLOB 'sqlite_*' "
+      "AND NOT name GLOB 'vorn_shapes_*_*'",
+      [&](sqlite3_stmt* statement) {
+        const std::string table = reinterpret_cast<const char*>(sqlite3_column_text(statement, 0));
+        select(table, "SELECT * FROM " + inQuotes(table));
+      });
   sqlite3_close(database);
 }
 
@@ -156,17 +160,19 @@ void eachGuid(std::string& text, Take&& take) {
 // Replaces numbers of eight and more digits, with their signs, by "#". They are dates, times and random marks of
 // changes.
 void hideLongNumbers(std::string& text) {
+  constexpr char kDigits[] = "0123456789";
   std::string shorter;
   for (size_t at = 0; at < text.size();) {
-    const size_t end = std::min(text.find_first_not_of("0123456789", at), text.size());
-    if (end - at >= 8) {
+    const size_t start = std::min(text.find_first_of(kDigits, at), text.size());
+    const size_t end = std::min(text.find_first_not_of(kDigits, start), text.size());
+    shorter.append(text, at, start - at);
+    if (end - start >= 8) {
       if (shorter.ends_with('-')) shorter.pop_back();
       shorter += '#';
     } else {
-      shorter.append(text, at, end - at);
+      shorter.append(text, start, end - start);
     }
-    if (end < text.size()) shorter += text[end];
-    at = end + 1;
+    at = end;
   }
   text = std::move(shorter);
 }

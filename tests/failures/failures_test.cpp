@@ -57,20 +57,19 @@ class Trial {
     lost_ = complete(nullptr);
     without_ = complete([](const Call&) { return S_OK; });
     with_ = complete(make);
-    const Lines again = complete(make);
-    EXPECT_TRUE(again == with_) << "the results are random\n" << differences(again, with_);
   }
 
   // How often the undisturbed call uses each of kResources.
   Uses countUses() {
     Uses uses{};
-    complete([&](const Call& call) {
+    const Lines again = complete([&](const Call& call) {
       std::optional<FailingCalls> counted[std::size(kResources)];
       for (size_t i = 0; i < uses.size(); ++i) counted[i].emplace(kResources[i].first, INT32_MAX);
       const HRESULT result = make(call);
       for (size_t i = 0; i < uses.size(); ++i) uses[i] = counted[i]->made();
       return result;
     });
+    EXPECT_TRUE(again == with_) << "the results are random\n" << differences(again, with_);
     return uses;
   }
 

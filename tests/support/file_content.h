@@ -2,15 +2,19 @@
 
 #include <filesystem>
 #include <fstream>
-#include <iterator>
+#include <sstream>
 #include <string>
+#include <utility>
 
 namespace vorn {
 
 // Returns the bytes of a file, or "(no file)".
 inline std::string fileContent(const std::filesystem::path& path) {
   std::ifstream file(path, std::ios::binary);
-  return file ? std::string(std::istreambuf_iterator<char>(file), {}) : "(no file)";
+  if (!file) return "(no file)";
+  std::ostringstream bytes;
+  bytes << file.rdbuf();
+  return std::move(bytes).str();
 }
 
 }  // namespace vorn
