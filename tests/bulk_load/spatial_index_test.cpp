@@ -26,8 +26,8 @@ class SpatialIndexTest : public LoadingTest {
   }
   void expectSound(const std::string& table, size_t rows) const {
     const std::string index = indexOf(table);
-    EXPECT_EQ(rowsIn(folder.file(), fmt::format("SELECT rtreecheck('{}')", index)), std::vector<std::string>{"ok"});
-    EXPECT_EQ(rowsIn(folder.file(), "SELECT count(*) FROM " + index)[0], std::to_string(rows));
+    EXPECT_EQ(rowsIn(folder.file(), fmt::format("SELECT rtreecheck('{0}'); SELECT count(*) FROM {0}", index)),
+              (std::vector<std::string>{std::to_string(rows), "ok"}));
   }
   // Searches the index through another connection. It holds whole numbers up to 2^24 exactly.
   Oids seenByOthers(const std::string& table, const WKSEnvelope& box) const {

@@ -127,13 +127,11 @@ inline std::vector<std::string> systemSchemaIn(const std::string& path) {
 
 // Everything in the file, except the sequences, which a rollback does not reset.
 inline std::vector<std::string> contentOf(const std::string& path) {
-  std::vector<std::string> content;
+  std::string sql = "SELECT type, name, sql FROM sqlite_schema;";
   for (const std::string& table :
        rowsIn(path, "SELECT name FROM sqlite_schema WHERE type = 'table' AND NOT name GLOB 'sqlite_*'"))
-    for (const std::string& row : rowsIn(path, "SELECT * FROM \"" + table + "\""))
-      content.push_back(table + ": " + row);
-  for (const std::string& row : rowsIn(path, "SELECT type, name, sql FROM sqlite_schema")) content.push_back(row);
-  return content;
+    sql += "SELECT '" + table + "', * FROM \"" + table + "\";";
+  return rowsIn(path, sql);
 }
 
 // Keeps the log in a directory of its own.
