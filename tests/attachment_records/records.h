@@ -22,8 +22,8 @@ namespace vorn::stored::records {
 inline constexpr char16_t kOwnId[] = u"{0A1B2C3D-0000-4000-8000-00000000000A}";
 inline constexpr char16_t kParentId[] = u"{0A1B2C3D-0000-4000-8000-00000000000B}";
 inline constexpr int64_t kWideId = (int64_t{1} << 40) + 7;
-// The sizes cover every Base64 padding.
-inline constexpr size_t kFileSizes[] = {0, 1, 2, 3, 50 << 20};
+// The sizes cover every Base64 padding, and a text longer than libxml2 reads by default.
+inline constexpr size_t kFileSizes[] = {0, 1, 2, 3, 8 << 20};
 
 inline std::string randomBytes(size_t size) {
   std::string bytes(size, 0);

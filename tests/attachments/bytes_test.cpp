@@ -16,7 +16,7 @@ void createStorageIn(const Folder& folder) {
 }
 
 TEST(AttachmentBytesTest, SurviveReopeningAndAnUpdateOfTheSameSize) {
-  for (const size_t size : {0, 1, 50 << 20}) {
+  for (const size_t size : {0, 1, 17 << 20}) {  // the manager reads up to 16 MB in advance
     const Folder folder;
     createStorageIn(folder);
     std::string bytes = randomBytes(size);

@@ -369,7 +369,7 @@ TEST(ItemInfoTest, SettersValidateCopyAndMarkDirty) {
 }
 
 TEST(LinkedDataTest, BytesOfAnySizeSurvive) {
-  for (const size_t size : {0, 57, 58, 20 << 20}) {
+  for (const size_t size : {0, 57, 58, 8 << 20}) {
     std::string bytes(size, 0);
     for (size_t i = 0; i < size; i += 7) bytes[i] = static_cast<char>(i);
     const auto data = made<IThumbnailInfo>(CLSID_ThumbnailInfo);

@@ -40,7 +40,7 @@ std::string bytesAt(const Document& document, const char* path) {
 
 TEST(MetadataEmbeddedTest, AFileSurvivesSavingAndLoading) {
   const Folder folder;
-  for (const size_t size : {0, 57, 58, 20 << 20}) {
+  for (const size_t size : {0, 57, 58, 8 << 20}) {  // libxml2 reads at most 10 million characters by default
     const std::string bytes = randomBytes(size);
     const Document document = documentOf("<m/>"), loaded = withoutDocument();
     ASSERT_EQ(set(document, "file", bstr(putFile(folder.file("data.bin"), bytes)), vornXmlBinaryEnclosure), S_OK);

@@ -85,7 +85,7 @@ TEST_P(CursorTest, XmlFilterDefsAreEvaluatedAsXPath) {
   };
   const std::vector<std::string> texts = {"<a><b n='1'/></a>",  "<a/>",
                                           "broken <",           "<a><b n='2'/></a>",
-                                          withEntity("oak", 1), withEntity(std::string(2000, 'x'), 1000)};
+                                          withEntity("oak", 1), withEntity(std::string(50'000, 'x'), 40)};
   for (const std::string& text : texts) {
     Variant bytes = makeArray(VT_UI1, text.size());
     std::ranges::copy(text, elementsOf<uint8_t>(bytes).begin());
