@@ -204,7 +204,7 @@ TEST(AttachmentAtomicityTest, AKillInTheMiddleOfACallLeavesNothing) {
       const Manager manager;
       check(manager.admin->CreateAttachmentStorage(openTable(workspace, u"Trees").get()));
       const RowListener afterTheInsert(openTable(workspace, u"Trees__ATTACH"), [&](char, IObject&) { die(); });
-      return manager.add(1, newFile(u"a", randomBytes(5 << 20)));  // more than SQLite's cache holds
+      return manager.add(1, newFile(u"a", randomBytes(40 << 20)));  // more than SQLite's cache holds
     }).start(0);
     ASSERT_TRUE(std::filesystem::exists(folder.file("reached")));
     const auto workspace = openWorkspace(folder.file());
