@@ -51,9 +51,13 @@ constexpr PROJ_FILE_API kFiles = {
 
 }  // namespace
 
-void openOnlyProjFiles(PJ_CONTEXT* context) {
-  static std::string searchPath = proj_info().searchpath;  // folders, separated by colons
-  proj_context_set_fileapi(context, &kFiles, &searchPath);
+PJ_CONTEXT* newContext() {
+  // The folders, separated by colons. proj_info writes to PROJ's default context, which every new context copies, so no
+  // thread may create one before.
+  static std::string searchPath = proj_info().searchpath;
+  PJ_CONTEXT* const context = proj_context_create();
+  if (context) proj_context_set_fileapi(context, &kFiles, &searchPath);
+  return context;
 }
 
 }  // namespace vorn::geometry

@@ -67,11 +67,10 @@ class Projector {
  private:
   static constexpr size_t kCapacity = 64;
 
-  Projector() : context_(proj_context_create()) {
+  Projector() : context_(newContext()) {
     if (!context_) throw std::bad_alloc();
     proj_log_level(context(), PJ_LOG_NONE);
     proj_context_set_enable_network(context(), false);
-    openOnlyProjFiles(context());
   }
 
   std::unique_ptr<PJ_CONTEXT, ProjDeleter> context_;
