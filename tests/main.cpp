@@ -56,8 +56,8 @@ class NothingLeaks : public testing::EmptyTestEventListener {
 
 }  // namespace
 
-// The address sanitizer calls this function. It keeps freed memory, to notice its use. By default it keeps so much that
-// the suite spends a third of its time with fresh pages.
+// The address sanitizer gets its options from this function. To detect uses of freed memory, it does not reuse that
+// memory at once. By default it sets so much aside that the suite becomes much slower.
 extern "C" const char* __asan_default_options() { return "quarantine_size_mb=32"; }
 
 // GEOS leaks when it runs out of memory, which some tests simulate. The leak sanitizer calls this function.

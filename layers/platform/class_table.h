@@ -102,7 +102,7 @@ class ObjectMap {
   std::vector<Slot> slots_;                    // hash table on the id's first 32 bits; empty for a few rows
 };
 
-// Visits the rows of every library in the process, newest library first, until `visit` returns false.
+// Visits the rows of every library, newest first, until `visit` returns false. Loads the main library if it is missing.
 void forEachClass(const std::function<bool(const ClassRow&)>& visit);
 // Changes whenever an ObjectMap is created or destroyed. Caches of class lookups use it to detect staleness.
 uint32_t classTableChanges() noexcept;

@@ -59,7 +59,7 @@ class Trial {
     with_ = complete(make);
   }
 
-  // How often the undisturbed call uses each of kResources.
+  // Returns how often the undisturbed call uses each of kResources. Also checks that it has the same result again.
   Uses countUses() {
     Uses uses{};
     const Lines again = complete([&](const Call& call) {

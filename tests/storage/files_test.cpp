@@ -20,10 +20,10 @@
 
 namespace {
 int simulatedVersion = 0;
-std::string simulatedOption;  // one that SQLite then seems to have if it has not, and the reverse
+std::string simulatedOption;  // for this option, sqlite3_compileoption_used returns the opposite of the truth
 }  // namespace
 
-// The library uses these instead of SQLite's own, as it would use a copy of SQLite in the host.
+// The library calls these functions instead of SQLite's, as it would call those of a host's own copy of SQLite.
 extern "C" int sqlite3_libversion_number() {
   static const auto next = reinterpret_cast<int (*)()>(dlsym(RTLD_NEXT, "sqlite3_libversion_number"));
   return simulatedVersion ? simulatedVersion : next();

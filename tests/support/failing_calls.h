@@ -11,7 +11,8 @@ enum class Resource {
   Memory,
   DatabaseMemory,  // SQLite's own
   ProcessMemory,   // the first two together
-  // Without memory, ICU, libxml2 and PROJ may crash or return wrong results. This library cannot prevent that.
+  // ICU and libxml2, like PROJ, may crash or return wrong results when they run out of memory. This library cannot
+  // prevent that.
   TextMemory,  // ICU's
   XmlMemory,   // libxml2's
   Write,

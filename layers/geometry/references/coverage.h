@@ -10,8 +10,9 @@ namespace vorn::geometry {
 struct Coverage {
   System geographic;  // the system itself, or the one that it is a projection of
   double turn = 360;  // a full circle in the unit of `geographic`
-  // The longitudes and latitudes within which the projection is continuous and can be inverted. The box extends up
-  // to half a turn from the central meridian, so it may reach beyond the date line.
+  // The longitudes and latitudes within which the projection is continuous and, if it has an inverse, can be inverted.
+  // The box extends up to half a turn from the central meridian, so it may reach beyond the date line. That of a world
+  // map with interruptions is the whole earth, although the projection jumps at the gaps.
   WKSEnvelope box;
   // False if the box misses much of the system's area of use, or of the side of the earth that a globe shows.
   bool isComplete = true;

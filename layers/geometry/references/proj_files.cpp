@@ -52,8 +52,8 @@ constexpr PROJ_FILE_API kFiles = {
 }  // namespace
 
 PJ_CONTEXT* newContext() {
-  // The folders, separated by colons. proj_info writes to PROJ's default context, which every new context copies, so no
-  // thread may create one before.
+  // The folders, separated by colons. proj_info writes to PROJ's default context, which every new context copies. So it
+  // must be called before any thread creates a context.
   static std::string searchPath = proj_info().searchpath;
   PJ_CONTEXT* const context = proj_context_create();
   if (context) proj_context_set_fileapi(context, &kFiles, &searchPath);

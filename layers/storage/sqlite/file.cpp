@@ -261,6 +261,7 @@ Database connect(const std::string& path, int flags, const char* vfs = vfsWithSa
   // and again. The memory is allocated as it is needed.
   require(sqlite3_exec(opened, "PRAGMA cache_size = -32768", nullptr, nullptr, nullptr), database, path);
   require(sqlite3_exec(opened, kLimitLogSize, nullptr, nullptr, nullptr), database, path);
+  // Connections expect this at first (see Connection::setWaitsForDisk), but a host's SQLite may have another default.
   require(sqlite3_exec(opened, "PRAGMA synchronous = FULL", nullptr, nullptr, nullptr), database, path);
   sqlite3_wal_hook(opened, writeBackLongLog, nullptr);  // replaces SQLite's own, see writeBackLog
   logStatements(opened);

@@ -252,12 +252,16 @@ void findSourcesByKey(const JoinSettings& join, SearchPlan& plan) {
   Ref<ICursor> rows;
   check(join.destination->Search(matching.get(), VARIANT_TRUE, rows.out()));
   KeySearch search(sourceKey);
-  for (Ref<IRow> row; fetchRow(*rows, row); search.add(sourceKey.usableKeyOf(destinationKey.valueIn(*row))))
+  for (Ref<IRow> row; fetchRow(*rows, row);) {
     if (--left < 0) return;
+    search.add(sourceKey.usableKeyOf(destinationKey.valueIn(*row)));
+  }
   selections::Ids ids;
   rows = search.open(newFilter(ask(*join.source, &ITable::get_OIDFieldName).view()).get(), VARIANT_TRUE);
-  for (Ref<IRow> row; fetchRow(*rows, row); ids.push_back(selections::objectIdOf(*row)))
+  for (Ref<IRow> row; fetchRow(*rows, row);) {
     if (--left < 0) return;
+    ids.push_back(selections::objectIdOf(*row));
+  }
   check(queryOrThrow<IQueryFilterFIDSet>(plan.sourceFilter)->putref_FIDSet(selections::idSetOf(ids).get()));
 }
 
