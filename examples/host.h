@@ -1,20 +1,25 @@
-// Helpers for host programs: checking results, creating objects and formatting values.
+// Helpers for host programs: checking results, creating objects, and converting strings and values.
 #pragma once
 
 #include <chrono>
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
+#include <exception>
 #include <filesystem>
+#include <stdexcept>
 #include <string>
 
 #include <vorn/error_manager.h>
+#include <vorn/errors.h>
 #include <vorn/ref.h>
 #include <vorn/tables.h>
 
 namespace host {
 
+// The library's strings are UTF-16. For a std::string in UTF-8, pass BString(utf16(text)).
 inline std::string utf8(std::u16string_view text) { return std::filesystem::path(text).string(); }
+inline std::u16string utf16(std::string_view text) { return std::filesystem::path(text).u16string(); }
 
 // Takes the description from this thread's error information. It is empty if the failure set none.
 inline std::string lastError() {
@@ -24,7 +29,23 @@ inline std::string lastError() {
   return utf8(text.view());
 }
 
-// Exits with an error message if the result is a failure. S_FALSE is not a failure.
+// Thrown by the functions below. If a program does not catch it, the message is printed, and the program ends.
+struct Error : std::runtime_error {
+  vorn::HRESULT code;
+  Error(vorn::HRESULT result, const std::string& message) : std::runtime_error(message), code(result) {}
+};
+inline const std::terminate_handler runtimesHandler = std::set_terminate([] {
+  try {
+    if (std::current_exception()) throw;
+  } catch (const Error& error) {
+    std::fprintf(stderr, "%s\n", error.what());
+    std::exit(1);
+  } catch (...) {
+  }
+  runtimesHandler();
+});
+
+// Throws an Error if the result is a failure. S_FALSE is not a failure.
 inline void check(vorn::HRESULT result) {
   if (vorn::succeeded(result)) return;
   std::string description = lastError();
@@ -34,11 +55,12 @@ inline void check(vorn::HRESULT result) {
       static_cast<void>(errors->GetErrorDescription(result, text.out()));
     description = utf8(text.view());
   }
-  std::fprintf(stderr, "Failed with 0x%08X: %s\n", static_cast<unsigned>(result), description.c_str());
-  std::exit(1);
+  char code[32];
+  std::snprintf(code, sizeof code, "Failed with 0x%08X: ", static_cast<unsigned>(result));
+  throw Error(result, code + description);
 }
 
-// The condition of a loop over a cursor or enumerator: true for an item, false at the end. Exits on a failure,
+// The condition of a loop over a cursor or enumerator: true for an item, false at the end. Throws on a failure,
 // which a plain comparison with S_OK would mistake for the end.
 //
 //   for (Ref<IRow> row; fetched(cursor->NextRow(row.out()));) ...
@@ -47,14 +69,12 @@ inline void check(vorn::HRESULT result) {
   return result == vorn::S_OK;
 }
 
-// Exits with an error message unless the condition holds.
+// Throws an Error with this message unless the condition holds.
 inline void expect(bool condition, const char* message) {
-  if (condition) return;
-  std::fprintf(stderr, "%s\n", message);
-  std::exit(1);
+  if (!condition) throw Error(vorn::E_FAIL, message);
 }
 
-// Creates an object by class id, or exits with an error message.
+// Creates an object by class id.
 template <class I>
 vorn::Ref<I> make(const vorn::Guid& clsid) {
   vorn::Ref<I> object;
@@ -62,7 +82,7 @@ vorn::Ref<I> make(const vorn::Guid& clsid) {
   return object;
 }
 
-// Returns another interface of an object, or exits if the object does not implement it.
+// Returns another interface of an object, or throws if the object does not implement it.
 template <class I, class J>
 vorn::Ref<I> as(const vorn::Ref<J>& object) {
   vorn::Ref<I> result = vorn::query<I>(object);
@@ -70,15 +90,14 @@ vorn::Ref<I> as(const vorn::Ref<J>& object) {
   return result;
 }
 
-// Returns the index of a field in a table, a cursor or a collection of fields, or exits if there is none. FindField
+// Returns the index of a field in a table, a cursor or a collection of fields, or throws if there is none. FindField
 // itself reports that as S_OK and -1.
 template <class T>
 int32_t indexOf(const vorn::Ref<T>& fields, const char16_t* field) {
   int32_t index = -1;
   check(fields->FindField(vorn::BString(field), &index));
-  if (index >= 0) return index;
-  std::fprintf(stderr, "There is no field named %s.\n", utf8(field).c_str());
-  std::exit(1);
+  if (index < 0) throw Error(vorn::error::FieldNotFound, "There is no field named " + utf8(field) + ".");
+  return index;
 }
 
 // Returns a value of a row by the name of its field. In a loop over many rows, call indexOf once and then get_Value.

@@ -38,12 +38,16 @@ int main() {
     std::printf("Field %d is %s\n", i, host::utf8(name.view()).c_str());
   }
 
-  // A failure has a code, and often a description in the thread's error information.
+  // `check` throws an exception with the code of a failure, and with its description. If you don't catch it, the
+  // program ends with this message.
   const auto id = make<IFieldEdit>(CLSID_Field);
   check(id->put_Type(vornFieldTypeOID));
-  const HRESULT result = id->put_IsNullable(VARIANT_TRUE);
-  const std::string description = host::lastError();
-  std::printf("Making an ObjectID nullable fails with 0x%08X: %s\n", static_cast<unsigned>(result),
-              description.c_str());
-  expect(result == error::FieldNotNullable && !description.empty(), "The call should fail and say why.");
+  HRESULT code = S_OK;
+  try {
+    check(id->put_IsNullable(VARIANT_TRUE));
+  } catch (const host::Error& error) {
+    std::printf("Making an ObjectID nullable: %s\n", error.what());
+    code = error.code;
+  }
+  expect(code == error::FieldNotNullable, "The call should fail.");
 }

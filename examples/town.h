@@ -35,11 +35,11 @@ inline Ref<IWorkspace> newWorkspace(const char* file, const Guid& factoryClass =
   return workspace;
 }
 
+// Strings can have any length. To limit it, call put_Length of the new field.
 inline Ref<IFieldEdit> newField(const char16_t* name, vornFieldType type) {
   const auto field = make<IFieldEdit>(CLSID_Field);
   check(field->put_Name(BString(name)));
   check(field->put_Type(type));
-  if (type == vornFieldTypeString) check(field->put_Length(40));
   return field;
 }
 inline constexpr int32_t kUtmZone32 = 32632;  // in metres
@@ -67,7 +67,8 @@ inline Ref<ITable> newTable(const Ref<IWorkspace>& workspace, const char16_t* na
 }
 
 // Inserts rows with these values, which follow the ObjectID. The buffered cursor commits them together, which is many
-// times as fast as storing each of them.
+// times as fast as storing each of them. If one is refused, those before it are stored. To insert all or none, use a
+// transaction (ITransactions).
 inline void addRows(const Ref<ITable>& table, const std::vector<std::vector<Variant>>& rows) {
   Ref<ICursor> cursor;
   Ref<IRowBuffer> buffer;

@@ -24,7 +24,7 @@ using Lines = std::vector<std::string>;
 using Columns = std::vector<const char16_t*>;
 
 // --- Calls -------------------------------------------------------------------------------------------
-// The helpers of the examples end the program after a failure. These throw, so that only the test ends.
+// Unlike the helpers of the examples, these say where a call has failed.
 
 inline void check(HRESULT result, std::source_location caller = std::source_location::current()) {
   if (succeeded(result)) return;
