@@ -38,7 +38,7 @@ int main(int argumentCount, char** arguments) {
   const auto trees = town::openTable(workspace, u"Trees");
 
   const WKSEnvelope window{501460, 5501620, 502640, 5502360};
-  host::SvgDisplay display("build/trees.svg", window);
+  host::SvgDisplay display("build/trees.svg", window, 1180);  // a pixel for each metre, like the streets above
 
   // Draws those rows of a table or a selection that the map shows.
   const auto draw = [&](const auto& source, const char16_t* clause, const char* style, vornDrawPhase phase) {
@@ -93,7 +93,7 @@ int main(int argumentCount, char** arguments) {
   check(trees->Select(tallOaks.get(), vornSelectionTypeIDs, vornSelectionOptionAll, nullptr, selection.out()));
   draw(selection, u"", kSelectionStyle, vornDPSelection);
   legend.emplace_back("Oaks above 30 m", kSelectionStyle);
-  display.drawLegend(legend);
+  display.drawLegend(legend, 100);
   display.close();
   std::puts("The town's map is in build/trees.svg, which any browser shows");
 }
