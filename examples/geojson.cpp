@@ -36,6 +36,13 @@ static const char kParks[] = R"({"type": "FeatureCollection", "features": [
    "properties": {"name": "By the river", "addr:street": null, "benches": 2}}
 ]})";
 
+// An island of Fiji, whose longitudes jump from 179 to -179 degrees.
+static const char kIsland[] = R"({"type": "FeatureCollection", "features": [
+  {"type": "Feature",
+   "geometry": {"type": "Polygon", "coordinates": [[[179, -17], [-179, -17], [-179, -16], [179, -16], [179, -17]]]},
+   "properties": {"name": "Taveuni"}}
+]})";
+
 static Ref<IFeatureClass> copyTo(const Ref<IWorkspace>& workspace, const char16_t* name,
                                  const Ref<IFeatureClass>& original) {
   Ref<IName> source, container;
@@ -74,4 +81,21 @@ int main(int argumentCount, char** arguments) {
   std::stringstream written;
   written << std::ifstream(target).rdbuf();
   host::expect(withoutSpaces(written.str()) == withoutSpaces(kParks), "The parks should be written as they were read.");
+
+  // Write only what a search finds.
+  const auto filter = make<IQueryFilter>(CLSID_QueryFilter);
+  check(filter->put_WhereClause(BString(u"benches > 2")));
+  Ref<IFeatureCursor> found;
+  check(copy->Search(filter.get(), VARIANT_TRUE, found.out()));
+  host::writeGeoJson(found, "build/benches.geojson");
+
+  // The island becomes a polygon of two parts, on both sides of the 180th meridian.
+  std::ofstream("build/island.geojson") << kIsland;
+  Ref<IFeature> island;
+  Ref<IGeometry> shape;
+  double area = 0;
+  check(host::readGeoJson("build/island.geojson", workspace, u"Islands")->GetFeature(1, island.out()));
+  check(island->get_Shape(shape.out()));
+  check(as<IArea>(shape)->get_Area(&area));
+  host::expect(area == 2, "The island should be 2 degrees wide and 1 degree high.");
 }

@@ -3,6 +3,10 @@
 //
 //   const auto parks = host::readGeoJson("parks.geojson", workspace, u"Parks");
 //   host::writeGeoJson(parks, "copy.geojson");
+//
+//   Ref<IFeatureCursor> cursor;
+//   check(parks->Search(filter.get(), VARIANT_TRUE, cursor.out()));
+//   host::writeGeoJson(cursor, "found.geojson");
 #pragma once
 
 #include <algorithm>
@@ -28,24 +32,29 @@ namespace host {
 // taken as longitudes and latitudes, and rounded to ten decimals. Numbers become doubles, which round integers beyond
 // 2^53, and true becomes 1. A property that is a string in some features becomes one in all, and a property without a
 // name gets one. Geometry collections are refused.
+//
+// A polygon whose longitudes jump from 180 to -180 degrees is cut there, and one that surrounds a pole is extended to
+// it. For that, each side takes the shorter way around the earth: a longer one needs a position in its middle. Lines
+// are not cut.
 inline vorn::Ref<vorn::IFeatureClass> readGeoJson(const std::filesystem::path& file,
                                                   const vorn::Ref<vorn::IWorkspace>& workspace,
                                                   const std::u16string& name);
 
-// Writes all features of a class, which can have any coordinate system, and replaces the file. The properties get the
-// aliases of the fields as their names. ObjectIDs and heights are left out, dates become strings, and blobs and other
-// objects become null.
-inline void writeGeoJson(const vorn::Ref<vorn::IFeatureClass>& features, const std::filesystem::path& file);
+// Writes the features of a class, or those that a cursor returns, and replaces the file. Get the cursor from a search
+// of a feature class or a selection. The features can have any coordinate system. The properties get the aliases of the
+// fields as their names. ObjectIDs and heights are left out, dates become strings, and blobs and other objects become
+// null.
+inline void writeGeoJson(const vorn::Ref<vorn::IUnknown>& features, const std::filesystem::path& file);
 
 // The rest of this file is only used by these two functions.
 namespace geojson {
 
 using namespace vorn;
 
-inline Ref<ISpatialReference> longitudesAndLatitudes() {
-  constexpr int32_t kWgs84 = 4326;  // the system of all GeoJSON files
+inline constexpr int32_t kWgs84 = 4326, kWgs84WithHeights = 4979;  // all GeoJSON files are in WGS 84
+inline Ref<ISpatialReference> referenceOf(int32_t system) {
   Ref<ISpatialReference> reference;
-  check(make<ISpatialReferenceMaker>(CLSID_SpatialReferenceFactory)->CreateFromCode(kWgs84, reference.out()));
+  check(make<ISpatialReferenceMaker>(CLSID_SpatialReferenceFactory)->CreateFromCode(system, reference.out()));
   return reference;
 }
 
@@ -97,9 +106,15 @@ class FeatureHandler final : public IJSONElementHandler {
     return S_OK;
   }
   HRESULT OnElement(IJSONObject*, const VARIANT* element) noexcept override {
-    take_(objectOf(*element));
-    return S_OK;
+    try {
+      take_(objectOf(*element));
+      return S_OK;
+    } catch (...) {
+      exception = std::current_exception();
+      return E_ABORT;
+    }
   }
+  std::exception_ptr exception;  // of `take`, because OnElement must not throw
 
  private:
   const Take& take_;
@@ -112,7 +127,9 @@ inline void readFeatures(const std::filesystem::path& file, const FeatureHandler
   check(reader->SetStream(stream.get()));
   FeatureHandler handler(take);
   Ref<IJSONObject> root;
-  check(reader->ReadObject(&handler, root.out()));
+  const HRESULT result = reader->ReadObject(&handler, root.out());
+  if (handler.exception) std::rethrow_exception(handler.exception);
+  check(result);
   expect(valueIn(root, u"features").vt == VT_UNKNOWN, "The file is not a GeoJSON feature collection.");
 }
 
@@ -137,12 +154,30 @@ inline void addParts(const std::vector<Variant>& coordinates, std::vector<Points
   Points part;
   for (const Variant& each : coordinates) {
     const auto elements = elementsOf(each);
-    if (elements.size() >= 2 && elements[0].vt != VT_UNKNOWN)
+    if (elements.size() >= 2 && elements[0].vt != VT_UNKNOWN) {
       part.push_back({numberOf(elements[0]), numberOf(elements[1])});
-    else
+      expect(std::abs(part.back().Y) < 91, "The coordinates of a feature are not longitudes and latitudes in degrees.");
+    } else {
       addParts(elements, parts);
+    }
   }
   if (!part.empty()) parts.push_back(std::move(part));
+}
+
+// Lets longitudes run on beyond 180 degrees where they would jump to -180, or the other way round. Returns true if the
+// ring surrounds a pole, to which it is then extended.
+inline bool unroll(Points& ring) {
+  const auto hasSideAt = [&](double longitude) {
+    const auto isSide = [&](const WKSPoint& a, const WKSPoint& b) { return a.X == longitude && b.X == longitude; };
+    return std::adjacent_find(ring.begin(), ring.end(), isSide) != ring.end();
+  };
+  if (hasSideAt(-180) && hasSideAt(180)) return false;  // it fills the whole width of the map
+  for (size_t i = 1; i < ring.size(); ++i) ring[i].X -= 360 * std::rint((ring[i].X - ring[i - 1].X) / 360);
+  const WKSPoint first = ring.front(), last = ring.back();
+  if (std::abs(last.X - first.X) < 180) return false;
+  const double pole = std::copysign(90, first.Y);
+  ring.insert(ring.end(), {{last.X, pole}, {first.X, pole}});
+  return true;
 }
 
 inline Ref<IGeometry> shapeIn(const Ref<IJSONObject>& feature) {
@@ -151,16 +186,25 @@ inline Ref<IGeometry> shapeIn(const Ref<IJSONObject>& feature) {
   const vornGeometryType type = typeOf(geometry);
   const auto shape = make<IGeometry>(geometryClassId(type));
   std::vector<Points> parts;
+  bool hasPole = false;
   addParts({valueIn(geometry, u"coordinates")}, parts);
-  for (const Points& part : parts) {
+  for (Points& part : parts) {
     if (type == vornGeometryPoint) {
       check(as<IPoint>(shape)->PutCoords(part[0].X, part[0].Y));
       continue;
     }
+    if (type == vornGeometryPolygon && unroll(part)) hasPole = true;
     const auto target =
         type == vornGeometryMultipoint ? shape : make<IGeometry>(type == vornGeometryPolygon ? CLSID_Ring : CLSID_Path);
     check(as<IPointCollection>(target)->AddWKSPoints(static_cast<int32_t>(part.size()), part.data()));
     if (target != shape) check(as<IGeometryCollection>(shape)->AddGeometry(target.get(), nullptr, nullptr));
+  }
+  if (type == vornGeometryPolygon) {
+    // Project cuts the polygon at the 180th meridian, but only if the system changes. These two have the same
+    // longitudes and latitudes.
+    check(shape->putref_SpatialReference(referenceOf(kWgs84WithHeights).get()));
+    check(shape->Project(referenceOf(kWgs84).get()));
+    if (hasPole) check(as<IPolygon>(shape)->SimplifyPolygon());  // joins parts that have a side in common
   }
   return shape;
 }
@@ -217,7 +261,7 @@ inline Ref<IFeatureClass> createClass(const Ref<IWorkspace>& workspace, const st
   };
   const auto shapes = make<IGeometryDefEdit>(CLSID_GeometryDef);
   check(shapes->put_GeometryType(schema.shapeType));
-  check(shapes->putref_SpatialReference(longitudesAndLatitudes().get()));
+  check(shapes->putref_SpatialReference(referenceOf(kWgs84).get()));
   addField(u"OBJECTID", vornFieldTypeOID);
   check(addField(u"Shape", vornFieldTypeGeometry)->putref_GeometryDef(shapes.get()));
   // The library computes the values of fields with these names. These placeholders make the checker rename properties
@@ -239,6 +283,25 @@ inline Ref<IFeatureClass> createClass(const Ref<IWorkspace>& workspace, const st
   check(as<IWorkspaceOpen>(workspace)->CreateFeatureClass(
       BString(name), accepted.get(), nullptr, nullptr, kSimpleFeatureType, BString(u"Shape"), nullptr, created.out()));
   return created;
+}
+
+inline void insertFeatures(const std::filesystem::path& file, const Schema& schema,
+                           const Ref<IFeatureClass>& features) {
+  Ref<IFeatureCursor> cursor;
+  Ref<IFeatureBuffer> buffer;
+  check(features->Insert(VARIANT_TRUE, cursor.out()));
+  check(features->CreateFeatureBuffer(buffer.out()));
+  readFeatures(file, [&](const Ref<IJSONObject>& feature) {
+    check(buffer->putref_Shape(shapeIn(feature).get()));
+    const auto values = objectIn(feature, u"properties");
+    int32_t field = kFirstProperty;
+    for (const auto& property : schema.properties) {
+      const Variant value = propertyIn(values, property.first);
+      check(buffer->put_Value(field++, &value));
+    }
+    check(cursor->InsertFeature(buffer.get(), nullptr));
+  });
+  check(cursor->Flush());  // commits the features
 }
 
 // --- Writing -------------------------------------------------------------------------------------
@@ -366,30 +429,22 @@ inline vorn::Ref<vorn::IFeatureClass> readGeoJson(const std::filesystem::path& f
   Schema schema;
   readFeatures(file, [&](const auto& feature) { schema.include(feature); });
   const auto features = createClass(workspace, name, schema);
-
-  Ref<IFeatureCursor> cursor;
-  Ref<IFeatureBuffer> buffer;
-  check(features->Insert(VARIANT_TRUE, cursor.out()));
-  check(features->CreateFeatureBuffer(buffer.out()));
-  readFeatures(file, [&](const Ref<IJSONObject>& feature) {
-    check(buffer->putref_Shape(shapeIn(feature).get()));
-    const auto values = objectIn(feature, u"properties");
-    int32_t field = kFirstProperty;
-    for (const auto& property : schema.properties) {
-      const Variant value = propertyIn(values, property.first);
-      check(buffer->put_Value(field++, &value));
-    }
-    check(cursor->InsertFeature(buffer.get(), nullptr));
-  });
-  check(cursor->Flush());  // commits the features
+  try {
+    insertFeatures(file, schema, features);
+  } catch (...) {
+    static_cast<void>(as<IDataset>(features)->Delete());
+    throw;
+  }
   return features;
 }
 
-inline void writeGeoJson(const vorn::Ref<vorn::IFeatureClass>& features, const std::filesystem::path& file) {
+inline void writeGeoJson(const vorn::Ref<vorn::IUnknown>& features, const std::filesystem::path& file) {
   using namespace geojson;
+  auto cursor = query<IFeatureCursor>(features);
+  if (!cursor) check(as<IFeatureClass>(features)->Search(nullptr, VARIANT_TRUE, cursor.out()));
   Ref<IFields> fields;
   int32_t fieldCount = 0;
-  check(features->get_Fields(fields.out()));
+  check(cursor->get_Fields(fields.out()));
   check(fields->get_FieldCount(&fieldCount));
   std::vector<std::pair<int32_t, BString>> properties;  // indexes of fields, and their aliases
   for (int32_t i = 0; i < fieldCount; ++i) {
@@ -402,20 +457,15 @@ inline void writeGeoJson(const vorn::Ref<vorn::IFeatureClass>& features, const s
     if (type != vornFieldTypeOID && type != vornFieldTypeGeometry) properties.emplace_back(i, alias);
   }
 
-  BString shapeField;
-  check(features->get_ShapeFieldName(shapeField.out()));
-  const auto filter = make<IQueryFilter>(CLSID_QueryFilter);
-  check(filter->putref_OutputSpatialReference(shapeField, longitudesAndLatitudes().get()));
-  Ref<IFeatureCursor> cursor;
-  check(features->Search(filter.get(), VARIANT_TRUE, cursor.out()));
-
+  const auto reference = referenceOf(kWgs84);
   std::ofstream output(file);
   output << R"({"type": "FeatureCollection", "features": [)";
   const auto json = make<IJSONWriter>(CLSID_JSONWriter);
   const char* separator = "\n";
   for (Ref<IFeature> feature; fetched(cursor->NextFeature(feature.out()));) {
     Ref<IGeometry> shape;
-    check(feature->get_Shape(shape.out()));
+    check(feature->get_ShapeCopy(shape.out()));
+    if (shape) check(shape->Project(reference.get()));
     check(json->Init());
     check(json->StartObject(nullptr));
     check(json->WriteString(BString(u"type"), BString(u"Feature")));
@@ -424,6 +474,7 @@ inline void writeGeoJson(const vorn::Ref<vorn::IFeatureClass>& features, const s
     for (const auto& [field, name] : properties) {
       Variant value;
       check(feature->get_Value(field, value.out()));
+      if (value.vt == VT_EMPTY) continue;  // the search has not fetched it
       if (value.vt == VT_DATE) check(VariantChangeTypeEx(&value, &value, 0, 0, VT_BSTR));
       if (value.vt == VT_UNKNOWN) value = Variant::null();
       check(json->WriteVariant(name, &value));
