@@ -53,7 +53,8 @@ struct ISelectionSet : IUnknown {
   // Returns a new selection. `other` must be of the same class and table, and if both store their ids, in the same
   // workspace.
   virtual HRESULT Combine(ISelectionSet* other, vornSetOperation operation, ISelectionSet** result) noexcept = 0;
-  // Like ITable::Search, restricted to the selected rows.
+  // Like ITable::Search, restricted to the selected rows. In row mode, they come in the order in which they were added,
+  // unless the filter has an order, an offset or a limit.
   virtual HRESULT Search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept = 0;
   // Returns a new selection, in id mode whatever the type, of the selected rows that match the filter.
   virtual HRESULT Select(IQueryFilter* filter, vornSelectionType type, vornSelectionOption option,

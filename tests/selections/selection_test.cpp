@@ -158,6 +158,36 @@ TEST_P(EverySelectionTest, FewRowsAreCombinedInMemoryAndInOrder) {
   }
 }
 
+TEST_P(EverySelectionTest, ASearchOfAFewRowsKeepsTheirOrderUnlessTheFilterHasItsOwn) {
+  plant(20);
+  ASSERT_EQ(workspace->ExecuteSQL(BString(u"CREATE INDEX Kinds ON Trees (Kind)")), S_OK);
+  const struct {
+    Oids added;
+    Ref<IQueryFilter> filter;
+    Oids found;
+  } cases[] = {
+      {{12, 3, 7, 1}, nullptr, {12, 3, 7, 1}},
+      {{12, 3, 7, 1}, where(u"Height <> 3"), {12, 7, 1}},
+      {{3, 7, 12, 11}, where(u"Kind > 0"), {3, 7, 12, 11}},
+      {{3, 7, 12}, where(u"Kind IN (7, 3, 2)"), {3, 7, 12}},  // the index has them in another order
+      {{12, 3, 7, 1}, among({1, 2, 3}), {3, 1}},
+      {{12, 3, 7, 1}, lying(vornSpatialRelIntersects, envelope(0.025, 0, 1, 60)), {12, 3, 7}},
+      {{12, 3, 7, 1}, ordered(u"", u"ORDER BY Height"), {1, 3, 7, 12}},
+      {{}, nullptr, {}},
+  };
+  for (const auto& table : {trees, wrap(trees)->table(), wrap(trees, {.idListLimit = 300})->table(),
+                            wrap(trees, {.isVirtual = true})->table()})
+    for (const auto& each : cases) {
+      const auto selection = rowsOf(each.added, table);
+      EXPECT_EQ(oidsOf(searchIn(selection, each.filter)), each.found) << "case " << &each - cases;
+      EXPECT_EQ(idsOf(selection), each.added);
+      if (table != trees) continue;
+      Ref<ICursor> cursor;
+      EXPECT_EQ(query<ISelectionSet2>(selection)->Update(each.filter.get(), VARIANT_FALSE, cursor.out()), S_OK);
+      EXPECT_EQ(oidsOf(cursor), each.found) << "case " << &each - cases;
+    }
+}
+
 TEST_P(EverySelectionTest, CombineLeavesOutRowsDeletedFromEitherOperand) {
   plant(8);
   for (const auto& [type, first] : {std::pair{vornSelectionTypeRows, 1}, {vornSelectionTypeIDs, 5}}) {

@@ -3,6 +3,11 @@
 #include <algorithm>
 #include <utility>
 
+#include <vorn/virtual_tables.h>
+
+#include "core/tables/cursor_util.h"
+#include "core/tables/filters.h"
+#include "core/tables/rows_in_order.h"
 #include "framework/cloning/cloning.h"
 #include "framework/events/event_log.h"
 #include "platform/answer.h"
@@ -112,7 +117,28 @@ Ref<IEnumIDs> RowList::enumerate() {
   return enumerateList([ids = ids_] { return ids; });
 }
 
-Ref<ICursor> RowList::search(const RowRequest& request) { return searchIds(request, *idSetOf(ids_)); }
+Ref<ICursor> RowList::search(const RowRequest& request) {
+  const FilterUse use(*request.filter);
+  const bool isReading = request.access == Access::Read;
+  // Pages have the order of the ids, and so have searches without conditions. An update cursor may not be a page.
+  if (use.spansResult || ((isReading || !use.hasConditions()) && std::ranges::is_sorted(ids_))) {
+    const auto paged = query<IQueryFilterDefinition3>(request.filter);
+    if (paged && isReading && !use.spansResult) check(paged->SetOffsetAndLimit(-1, limitOfPagedSearch(*request.table)));
+    return searchIds(request, *idSetOf(ids_));
+  }
+  // Each search of a query table may read the whole query. Its rows are read-only, so many can be read ahead.
+  if (isReading && query<IVirtualTable>(request.table)) {
+    check(request.filter->AddField(ask(*request.table, &ITable::get_OIDFieldName)));
+    return rowsInOrder(*request.table, ids_, [request](IdSpan ids) {
+      return searchIds({request.table, copyOfFilter(request.filter.get()), VARIANT_FALSE}, *idSetOf(ids));
+    });
+  }
+  // Any other row is searched for when its turn comes, because the client may write it until then.
+  std::vector<std::u16string> conditions(ids_.size());
+  for (size_t i = 0; i < ids_.size(); ++i)
+    check(CursorUtil::CreateIDWhereClause(request.table.get(), IdSpan(&ids_[i], 1), conditions[i]));
+  return searchConditions(request, std::move(conditions));
+}
 
 std::shared_ptr<IdStore> RowList::combined(vornSetOperation operation, ISelectionSetImpl& other, bool) {
   RowList others;
