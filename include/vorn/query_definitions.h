@@ -75,7 +75,8 @@ struct IQueryName : IUnknown {
 };
 struct IQueryName2 : IQueryName {
   static constexpr Guid iid{"C1E0F902-0857-434E-84DB-351B6747F155"};
-  // Whether the opened table is a local copy of the query's rows.
+  // Whether the opened table is a local copy of the query's rows. Its shape is named SHAPE, with the former name as the
+  // alias.
   virtual HRESULT put_CopyLocally(VARIANT_BOOL copy) noexcept = 0;
   virtual HRESULT get_CopyLocally(VARIANT_BOOL* copy) noexcept = 0;
   // The comma-separated fields from which the opened table derives its ObjectIDs. A search with a FID set can then use

@@ -7,6 +7,7 @@
 #include <set>
 #include <thread>
 
+#include <vorn/record_sets.h>
 #include <vorn/row_owner.h>
 #include <vorn/table_capabilities.h>
 #include <vorn/table_sort.h>
@@ -189,6 +190,34 @@ TEST_F(QueryTables, RepeatedKeysLeadToACopyThatIsDroppedWithTheTable) {
   EXPECT_EQ(rowsOf(last), "2,South,9");
   last = nullptr;
   EXPECT_EQ(scratchTables(), 0);
+}
+
+TEST_F(QueryTables, TheShapeOfACopyHasItsUsualNameUnlessThatIsTaken) {
+  const struct {
+    const char16_t *fields, *shape;
+    const char* names;
+  } cases[] = {
+      {u"Towns.Name, Towns.Shape", u"Shape", "OBJECTID,Towns_Name,SHAPE"},
+      {u"Towns.Shape, Lands.Rank AS Shape", u"Towns_Shape", "OBJECTID,Towns_Shape,Shape"},
+  };
+  for (const auto& each : cases) {
+    const auto copy = openTable({kTownsWithLands, each.fields}, u"", true);
+    EXPECT_EQ(fieldNamesOf(fieldsOf(copy)), each.names);
+    EXPECT_EQ(ask(*fieldOf(copy, each.shape), &IField::get_AliasName).view(), u"Towns.Shape");
+    const auto inside = lying(vornSpatialRelIntersects, envelope(4, 4, 10, 10));
+    check(query<ISpatialFilter>(inside)->put_GeometryField(BString(each.shape)));
+    EXPECT_EQ(oidsOf(search(copy, inside)), (Oids{2, 3})) << each.names;
+  }
+}
+
+TEST_F(QueryTables, TheFieldsOfTheQueryFindThoseOfItsCopy) {
+  const Texts texts{kTownsWithLands, u"Towns.Name, Towns.Shape"};
+  const auto copy = openTable(texts, u"", true);
+  const auto set = create<IRecordSetInitImpl>(CLSID_RecordSet);
+  check(set->SetSourceCursor(search(copy).get(), fieldsOf(openTable(texts)).get()));
+  Ref<ITable> saved;
+  ASSERT_EQ(query<IRecordSet2>(set)->SaveAsTable(workspace.get(), BString(u"Saved"), saved.out()), S_OK) << lastError();
+  EXPECT_EQ(rowsOf(search(saved)), "Ash,shape,1;Elm,shape,2;Fir,shape,3;Oak,null,4");
 }
 
 TEST_F(QueryTables, KeysWithTheSameCharactersAreDistinct) {

@@ -39,7 +39,8 @@ int32_t findUnmappedField(IFields& target, std::u16string_view name, const Field
   return -1;
 }
 
-// Maps the fields that one of the two collections has renamed, as the new table of a join does.
+// Maps the fields that one of the two collections has renamed, as the new table of a join does. The copy of a query
+// also renames the shape, to SHAPE, and keeps its former name as the alias.
 void mapRenamedFields(IFields& source, IFields& target, FieldMap& map) {
   std::vector<bool> isMapped(ask(target, &IFields::get_FieldCount));
   for (const int32_t to : map)
@@ -55,6 +56,14 @@ void mapRenamedFields(IFields& source, IFields& target, FieldMap& map) {
         map[from] = static_cast<int32_t>(to);
         isMapped[to] = true;
       }
+  const int32_t shape = firstIndexOfType(source, vornFieldTypeGeometry);
+  const int32_t targetShape = firstIndexOfType(target, vornFieldTypeGeometry);
+  if (shape == -1 || targetShape == -1 || map[shape] != -1 || isMapped[targetShape]) return;
+  const Ref<IField> from = fieldAt(source, shape), to = fieldAt(target, targetShape);
+  const auto wasNamedLike = [](IField& renamed, IField& other) {
+    return FoldCaseEqual()(ask(renamed, &IField::get_AliasName).view(), ask(other, &IField::get_Name).view());
+  };
+  if (wasNamedLike(*from, *to) || wasNamedLike(*to, *from)) map[shape] = targetShape;
 }
 
 // Throws error::FieldNotFound if all values would be lost.

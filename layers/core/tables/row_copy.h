@@ -13,8 +13,9 @@ namespace vorn {
 using FieldMap = std::vector<int32_t>;
 
 // Matches fields by name, ignoring case. A field without a partner of its own name gets the one whose name a new table
-// would have made of it, or the other way round: the Trees.Height of a join is the Trees_Height of its copy. Everything
-// that copies values between different fields matches them with this function. Throws on a failure.
+// would have made of it, or the other way round: the Trees.Height of a join is the Trees_Height of its copy. A shape
+// may also have the other's name as its alias. Everything that copies values between different fields matches them with
+// this function. Throws on a failure.
 FieldMap mapFieldsByName(IFields& source, IFields& target);
 // Matches the fields of a row to those of the table that it is inserted into. A table has only one shape, which may
 // have another name there. Throws error::FieldNotFound if the row has ordinary fields and the table has, too, but none

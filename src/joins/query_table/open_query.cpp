@@ -164,7 +164,8 @@ void requireOneShape(ITable& result) {
 
 // --- The copy --------------------------------------------------------------------------------------------
 
-// Corrects the field names that the scratch workspace does not accept. The alias keeps the former name.
+// Corrects the field names that the scratch workspace does not accept, and gives the shape its usual name. The alias
+// keeps the former name.
 void repairNames(OpenQuery& open, IFieldChecker& checker) {
   Ref<IEnumFieldError> errors;
   Ref<IFields> repaired;
@@ -173,6 +174,9 @@ void repairNames(OpenQuery& open, IFieldChecker& checker) {
     const BString name = ask(*fieldAt(*open.fields, i), &IField::get_Name);
     check(queryOrThrow<IFieldEdit>(fieldAt(*repaired, i))->put_AliasName(name));
   }
+  const int32_t shape = firstIndexOfType(*repaired, vornFieldTypeGeometry);
+  if (shape >= 0 && fieldIndexOf(*repaired, kDefaultShapeField) < 0)
+    check(queryOrThrow<IFieldEdit>(fieldAt(*repaired, shape))->put_Name(BString(kDefaultShapeField)));
   open.fields = std::move(repaired);
   open.oidField = ask(*fieldAt(*open.fields, 0), &IField::get_Name).str();
 }
