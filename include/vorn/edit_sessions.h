@@ -20,6 +20,9 @@
 // process, from the start. Others show its edits, but fail with error::LockRefused when they edit, and have nothing to
 // save or discard.
 //
+// Each edit commits by itself, so many edits are at least ten times as fast in a transaction of the workspace
+// (ITransactions).
+//
 // The rows of a session belong to the edited table. If that is a plain table, IRow::Store and IRow::Delete write to it
 // at once, and cannot be undone or discarded; the session shows such a change. Use the session's cursors instead.
 //

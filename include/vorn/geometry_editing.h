@@ -115,7 +115,9 @@ struct IEnumLocation : Unused<slots::NextLocation, 4, 23> {
   static constexpr Guid iid{"7C40D9A2-1E5B-4B8F-9A76-2F0C6D13E811"};
   virtual HRESULT get_DistanceAlong(double* distance) noexcept = 0;  // of the position that Next returned last
 };
-// Finds every position where the line passes within the tolerance of a point, in order along the line.
+// Finds every position where the line passes within the tolerance of a point, in order along the line. The point must
+// be in the line's coordinate system, and the tolerance in its unit; spatial_reference.h says how to measure in metres
+// on worldwide data. The other arguments are ignored: pass 0, VARIANT_FALSE and null.
 struct ILocationQuery : Unused<IUnknown, 3, 29> {
   static constexpr Guid iid{"EA7AB50B-1A9D-11D6-9FA9-00C04F6BDF0D"};
   virtual HRESULT FindLocations(int32_t options, double tolerance, IPoint* point, VARIANT_BOOL, int32_t* unused,

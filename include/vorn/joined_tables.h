@@ -14,7 +14,8 @@
 //
 // The rows are joined by one SQL query if both tables are in one workspace, each source row has at most one destination
 // row, and SQL compares the types of the keys as memory_relationships.h describes. Otherwise they are joined in memory,
-// as are all left outer joins in a file system workspace. The two ways differ in this:
+// as are all left outer joins except in local database workspaces, and in back ends that know JOIN (see
+// workspace_dialect.h). The two ways differ in this:
 //
 // - With duplicate destination keys in a class that should have none, the query returns a row for each of them.
 // - If several destination rows may be related to a source row, each gives a joined row.

@@ -23,8 +23,8 @@ struct ITimeOffset;
 //
 // Clauses that were loaded with a filter, a query name or a query description may come from somebody else. A search
 // with them fails with E_ABORT if finding the next row takes more than a minute. Those that the host sets have no such
-// limit. The limit of a minute does not end a single long SQL function; run clauses from strangers in a process of
-// their own.
+// limit, unless it sets one (IClauseTimeLimit). A limit does not end a single long SQL function; run clauses from
+// strangers in a process of their own.
 struct IQueryFilter : IUnknown {
   static constexpr Guid iid{"FDFEBD93-ED75-11D0-9A95-080009EC734B"};
   virtual HRESULT get_SubFields(BSTR* fields) noexcept = 0;
@@ -77,8 +77,19 @@ struct IQueryFilterFIDSet : IUnknown {
   virtual HRESULT putref_FIDSet(IFIDSet* ids) noexcept = 0;
 };
 
+// Limits the time of clauses that the host has not written itself. Implemented by filters, query definitions and query
+// descriptions. A search fails with E_ABORT if finding the next row takes longer than this.
+struct IClauseTimeLimit : IUnknown {
+  static constexpr Guid iid{"5D0C1B4E-93F7-4A58-8E26-B1C7F04D9A63"};
+  virtual HRESULT get_TimeLimit(int32_t* milliseconds) noexcept = 0;  // 0: none
+  virtual HRESULT put_TimeLimit(int32_t milliseconds) noexcept = 0;
+};
+
 // More settings of the same filter object. The postfix clause follows the where clause and must begin with ORDER,
 // GROUP or LIMIT, as in ORDER BY Height DESC. The prefix clause precedes the fields: DISTINCT or ALL.
+//
+// While a table of a folder workspace has pending edits, these fail with error::NotSupported: GROUP BY, expressions and
+// collations after ORDER BY, expressions after LIMIT and OFFSET, and DISTINCT for fields that hold objects.
 struct IQueryFilterDefinition : IUnknown {
   static constexpr Guid iid{"90F3C7CA-30D5-454B-AB33-FB869991EDFE"};
   virtual HRESULT get_PostfixClause(BSTR* clause) noexcept = 0;

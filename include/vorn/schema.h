@@ -288,6 +288,11 @@ struct IFieldNative : IUnknown {
 
 // An ordered collection of fields (CLSID_Fields). The Find methods ignore case, and return S_OK and -1 if there is
 // no match. A null name is E_INVALIDARG.
+//
+// For a web service, IJSONObjectSerialize writes only some of the fields. That needs two options:
+// "serializationObjective" with the value "fsRestAPI", and "fieldNames" with an IPropertySet that has a property of any
+// value for each wanted field (otherwise error::PropertyNotFound). With the first option, reading puts the geometry
+// field last.
 struct IFields : IUnknown {
   static constexpr Guid iid{"6B2072E3-23F7-11D1-89D8-006097AFF44E"};
   virtual HRESULT get_FieldCount(int32_t* count) noexcept = 0;

@@ -11,6 +11,13 @@
 // cuts. A geometry of one part (a path, ring or line) cannot be cut. In a geographic target, the longitudes of
 // all other geometries are between -180 and 180 degrees. A map around one pole has no place for the other, so
 // projecting a polygon around that one returns E_FAIL.
+//
+// Distances, lengths and areas are planar, in the unit of the system. To measure metres from a place on worldwide data,
+// project the shapes to an equidistant system around it. CreateFromText makes one from a text like this:
+//
+//   PROJCS["Around Berlin", GEOGCS["WGS 84", DATUM["WGS_1984", SPHEROID["WGS 84", 6378137, 298.257223563]],
+//     PRIMEM["Greenwich", 0], UNIT["degree", 0.0174532925199433]], PROJECTION["Azimuthal_Equidistant"],
+//     PARAMETER["latitude_of_center", 52.5], PARAMETER["longitude_of_center", 13.4], UNIT["metre", 1]]
 #pragma once
 
 #include <vorn/unused_slots.h>

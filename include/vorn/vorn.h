@@ -142,6 +142,7 @@
 #include <vorn/schema_caches.h>
 #include <vorn/split_policies.h>
 #include <vorn/sql_dictionary.h>
+#include <vorn/system_tables.h>
 #include <vorn/table_capabilities.h>
 #include <vorn/table_naming.h>
 #include <vorn/topology_extension.h>

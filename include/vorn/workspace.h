@@ -245,6 +245,10 @@ struct ITransactions : IUnknown {
 // An edit session: a transaction that is divided into operations, which can be undone in reverse order until the
 // session stops. A write outside an operation becomes part of the previous operation. Neither sessions nor
 // operations nest. A call in the wrong state fails with E_UNEXPECTED.
+//
+// Like any transaction, a session keeps other clients from writing until it stops: they wait some seconds, and fail
+// with error::LockRefused. So do not leave it open while a user thinks. Only folder workspaces let others write
+// meanwhile; see IWorkspaceEdit2.
 struct IWorkspaceEdit : IUnknown {
   static constexpr Guid iid{"ACECFB13-1443-439F-97C6-5CCAFD5B4A9B"};
   virtual HRESULT IsBeingEdited(VARIANT_BOOL* edited) noexcept = 0;

@@ -1,8 +1,9 @@
 // Connection properties: their string and file forms, and how they are compared. Also the optional interfaces of
 // workspace factories and workspace names.
 //
-// The property "DATABASE" holds the path of the file. "PASSWORD" is encrypted wherever it is written, with the key
-// that framework/crypto/secrets.h describes. A reader without that key gets the encrypted value as the property.
+// The property "DATABASE" holds the path of the file. "PASSWORD" is encrypted wherever it is written, with the key file
+// that the setting "KeyFile" names (see docs/install.md). A reader without that key gets the encrypted value as the
+// property.
 #pragma once
 
 #include <vorn/unused_slots.h>

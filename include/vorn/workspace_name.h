@@ -11,6 +11,8 @@ struct IWorkspaceName : IUnknown {
   virtual HRESULT put_PathName(BSTR path) noexcept = 0;
   virtual HRESULT get_WorkspaceFactoryProgID(BSTR* progId) noexcept = 0;
   virtual HRESULT put_WorkspaceFactoryProgID(BSTR progId) noexcept = 0;
+  // Empty until put_BrowseName is called, also in the name that a workspace returns. To show that workspace to a user,
+  // take its own IDataset::get_BrowseName.
   virtual HRESULT get_BrowseName(BSTR* name) noexcept = 0;
   virtual HRESULT put_BrowseName(BSTR name) noexcept = 0;
   virtual HRESULT get_WorkspaceFactory(IWorkspaceFactory** factory) noexcept = 0;

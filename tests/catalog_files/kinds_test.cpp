@@ -1,11 +1,11 @@
 // The two kinds of files: what they contain, and what clients may do with their tables.
 #include <vorn/back_end.h>
+#include <vorn/system_tables.h>
 #include <vorn/table_naming.h>
 #include <vorn/workspace_connections.h>
 
 #include "catalog_files/files.h"
 #include "core/catalog/catalog.h"
-#include "core/workspace/system_tables.h"
 
 namespace vorn::stored {
 namespace {

@@ -1,4 +1,5 @@
-#include "core/workspace/system_tables.h"
+#include <vorn/system_tables.h>
+
 #include "framework/cloning/cloning.h"
 #include "replica_records/replicas.h"
 #include "storage/rows.h"

@@ -1,5 +1,4 @@
-#include "core/workspace/system_tables.h"
-
+#include <vorn/system_tables.h>
 #include <vorn/table_naming.h>
 
 #include "core/catalog/catalog.h"

@@ -7,6 +7,7 @@
 #include <vorn/catalog_datasets.h>
 #include <vorn/errors.h>
 #include <vorn/query.h>
+#include <vorn/system_tables.h>
 #include <vorn/table_naming.h>
 
 #include "core/catalog/catalog.h"
@@ -15,7 +16,6 @@
 #include "core/schema/field_lookup.h"
 #include "core/tables/filters.h"
 #include "core/workspace/schema_readers.h"
-#include "core/workspace/system_tables.h"
 #include "core/workspace/workspaces.h"
 #include "framework/text/utf8.h"
 #include "platform/values/variant.h"

@@ -1,19 +1,12 @@
 // Limits for clauses that the host has not written itself. Such a clause could otherwise run for ever.
 #pragma once
 
+#include <vorn/query.h>
 #include <vorn/ref.h>
 
 #include "platform/answer.h"
 
 namespace vorn {
-
-// Implemented by filters, query definitions and query descriptions. A limited search fails with E_ABORT if
-// finding the next row takes longer than this.
-struct IClauseTimeLimit : IUnknown {
-  static constexpr Guid iid{"5D0C1B4E-93F7-4A58-8E26-B1C7F04D9A63"};
-  virtual HRESULT get_TimeLimit(int32_t* milliseconds) noexcept = 0;  // 0: none
-  virtual HRESULT put_TimeLimit(int32_t milliseconds) noexcept = 0;
-};
 
 // For clauses that were loaded from a stream or a document. Sorting a large table takes its time.
 inline constexpr int32_t kLoadedClauseLimit = 60'000;

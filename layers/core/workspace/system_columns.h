@@ -4,7 +4,7 @@
 
 #include <cstdint>
 
-#include "core/workspace/system_tables.h"
+#include <vorn/system_tables.h>
 
 namespace vorn::system_columns {
 

@@ -1,7 +1,7 @@
 // The rules that are recorded for the classes of a topology.
+#include <vorn/system_tables.h>
 #include <vorn/validation.h>
 
-#include "core/workspace/system_tables.h"
 #include "framework/collections/enumerators.h"
 #include "storage/datasets/topology.h"
 

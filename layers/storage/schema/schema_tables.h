@@ -4,7 +4,7 @@
 // file. Clients can query them and write rows, but cannot drop or alter them.
 //
 // There are two kinds of files. An older one presents the engine tables under the constants of
-// core/workspace/system_tables.h, and has the remaining system tables as ordinary tables and views that are named by
+// vorn/system_tables.h, and has the remaining system tables as ordinary tables and views that are named by
 // their constants. A newer one has a catalog instead, which describes each dataset and domain as an item; see
 // catalog/catalog_publisher.h.
 #pragma once

@@ -7,6 +7,7 @@
 #include <vorn/errors.h>
 #include <vorn/relationships.h>
 #include <vorn/serialize.h>
+#include <vorn/system_tables.h>
 #include <vorn/table_naming.h>
 #include <vorn/workspace_extensions.h>
 
@@ -20,7 +21,6 @@
 #include "core/replicas/replica_items.h"
 #include "core/schema/field_lookup.h"
 #include "core/tables/filters.h"
-#include "core/workspace/system_tables.h"
 #include "core/workspace/workspaces.h"
 #include "framework/classes/uid_of.h"
 #include "framework/collections/elements.h"

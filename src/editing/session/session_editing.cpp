@@ -1,11 +1,11 @@
 #include <vorn/errors.h>
+#include <vorn/system_tables.h>
 #include <vorn/table_naming.h>
 
 #include "core/errors.h"
 #include "core/schema/field_lookup.h"
 #include "core/tables/filters.h"
 #include "core/workspace/own_transaction.h"
-#include "core/workspace/system_tables.h"
 #include "core/workspace/transacted_change.h"
 #include "core/workspace/workspaces.h"
 #include "editing/session/edit_session.h"

@@ -1,8 +1,8 @@
 // Where each kind of dataset is stored, and what its name objects carry.
 #include <vorn/class_ids.h>
 #include <vorn/data_elements.h>
+#include <vorn/system_tables.h>
 
-#include "core/workspace/system_tables.h"
 #include "names/enumerators/dataset_listing.h"
 
 namespace vorn::listing {

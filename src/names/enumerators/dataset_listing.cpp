@@ -5,11 +5,11 @@
 
 #include <vorn/catalog_internals.h>
 #include <vorn/errors.h>
+#include <vorn/system_tables.h>
 #include <vorn/workspace_extensions.h>
 
 #include "core/errors.h"
 #include "core/sql/sql.h"
-#include "core/workspace/system_tables.h"
 #include "framework/text/text.h"
 #include "framework/text/upper_case.h"
 

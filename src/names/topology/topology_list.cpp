@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/workspace/system_tables.h"
+#include <vorn/system_tables.h>
 
 namespace vorn::topologies {
 namespace {

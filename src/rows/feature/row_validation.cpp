@@ -1,9 +1,9 @@
 #include "rows/feature/row_validation.h"
 
+#include <vorn/system_tables.h>
 #include <vorn/validation.h>
 
 #include "core/errors.h"
-#include "core/workspace/system_tables.h"
 #include "platform/values/text_literal.h"
 #include "platform/values/variant.h"
 #include "rows/feature/feature.h"

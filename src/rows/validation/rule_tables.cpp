@@ -2,9 +2,10 @@
 
 #include <string>
 
+#include <vorn/system_tables.h>
+
 #include "core/errors.h"
 #include "core/workspace/schema_readers.h"
-#include "core/workspace/system_tables.h"
 #include "core/workspace/transacted_change.h"
 #include "framework/text/utf8.h"
 

@@ -6,13 +6,13 @@
 #include <vorn/errors.h>
 #include <vorn/rasters.h>
 #include <vorn/relationships.h>
+#include <vorn/system_tables.h>
 #include <vorn/topologies.h>
 #include <vorn/unused_slots.h>
 
 #include "core/errors.h"
 #include "core/sql/sql.h"
 #include "core/workspace/schema_readers.h"
-#include "core/workspace/system_tables.h"
 #include "framework/text/utf8.h"
 #include "platform/or_throw.h"
 

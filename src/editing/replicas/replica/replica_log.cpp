@@ -5,13 +5,13 @@
 #include <optional>
 
 #include <vorn/rows.h>
+#include <vorn/system_tables.h>
 #include <vorn/table_sort.h>
 
 #include "core/sql/sql.h"
 #include "core/sql/sql_values.h"
 #include "core/tables/filters.h"
 #include "core/workspace/schema_readers.h"
-#include "core/workspace/system_tables.h"
 #include "core/workspace/workspaces.h"
 #include "framework/text/utf8.h"
 #include "platform/component.h"

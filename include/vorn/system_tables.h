@@ -1,5 +1,10 @@
 // The names by which the library opens a workspace's system tables and their fields. A table may have another
-// name in SQL: ask IWorkspaceTableNaming::GetSystemTableName. The column types are in system_columns.h.
+// name in SQL: ask IWorkspaceTableNaming::GetSystemTableName. The schema caches (schema_caches.h) have the same fields.
+//
+// Ids, codes, types and flags are integers; names, labels, class ids, GUIDs and other texts are strings. In addition:
+//   doubles  the default numbers, MinValue, MaxValue, and the Weight of a topology's class
+//   blobs    Properties, EXTPROPS, CodedValues and Junctions
+//   a date   LogDate
 #pragma once
 
 namespace vorn {
