@@ -45,7 +45,8 @@ struct IRowBuffer : IUnknown {
   // error::FieldNotNullable, error::FieldNotEditable (as for the ObjectID), or error::IndexOutOfRange if the index
   // is bad or the field was not fetched. It checks neither the field's domain nor the length of a string. For the
   // shape field it acts as IFeature::putref_Shape. VT_EMPTY, which get_Value returns for a missing value, is stored as
-  // null, but fails with E_FAIL for the shape field. The row shares a blob or a timestamp with the caller.
+  // null, but fails with E_FAIL for the shape field. The row shares a blob or a timestamp with the caller until
+  // IRow::Store, and then keeps a copy.
   //
   // Strings have one form, whatever the user's language is, so that a value means the same everywhere:
   //   numbers   -1234.5 or 1e-3; INF and -INF are infinite. A string without a point may have the user's decimal

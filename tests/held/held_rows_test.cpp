@@ -141,7 +141,10 @@ TEST_P(HeldRowsTest, AShapeThatTheTableHasSnappedCanBeReplacedAndMoved) {
 }
 
 TEST_P(HeldRowsTest, AStoreFailsIfWhatTheRowObjectHasStoredWasTakenBack) {
+  constexpr int32_t kPhoto = kFriend + 2;
   const auto poles = features(u"Poles", vornGeometryPoint);
+  check(poles->AddField(newField(u"Photo", vornFieldTypeBlob).get()));
+  const auto photo = create<IByteBufferStream>(CLSID_MemoryStream);
   const auto writeSet = [&](const Ref<IRow>& row) {
     return query<ITableWrite>(poles)->WriteSet(setOf(Rows{row}).get());
   };
@@ -149,6 +152,12 @@ TEST_P(HeldRowsTest, AStoreFailsIfWhatTheRowObjectHasStoredWasTakenBack) {
       {"value",
        [](const auto& pole) {
          setValue(pole, kCode, u"new");
+         check(pole->Store());
+       }},
+      {"blob",
+       [&](const auto& pole) {
+         check(photo->ImportFromMemory("photo", 5));
+         setValue(pole, kPhoto, Variant(photo));
          check(pole->Store());
        }},
       {"new shape",
@@ -199,7 +208,8 @@ TEST_P(HeldRowsTest, AStoreFailsIfWhatTheRowObjectHasStoredWasTakenBack) {
   }
 }
 
-// Store compares the stored values with those of the row object. Rounding by the table must not count as a difference.
+// Store compares the stored values with those of the row object. They may differ although nothing was taken back: the
+// table rounds some values and computes others, and the client reuses its blob and its timestamp for the next row.
 TEST_P(HeldRowsTest, RowsThatAnUndoHasNotTouchedCanBeStored) {
   constexpr int32_t kFirst = kFriend + 1;
   const auto bytes = create<IByteBufferStream>(CLSID_MemoryStream);
@@ -215,14 +225,20 @@ TEST_P(HeldRowsTest, RowsThatAnUndoHasNotTouchedCanBeStored) {
   const auto lots = features(u"Lots", vornGeometryPolygon, kWebMercator);
   for (size_t i = 0; i < std::size(values); ++i)
     check(lots->AddField(newField((u"F" + toUtf16(std::to_string(i))).c_str(), values[i].first).get()));
+  for (const char16_t* measure : {u"Shape_Length", u"Shape_Area"})
+    check(lots->AddField(newField(measure, vornFieldTypeDouble).get()));
   const auto lot = place(lots, polygon(square(0, 0, 10))), other = place(lots, polygon(square(20, 0, 10)));
   startEditing();
   operate([&] {
-    check(query<ITransform2D>(shapeOf(lot))->Move(vectorOf(1. / 3, 0).get()));  // not on the table's grid
+    check(lot->putref_Shape(polygon(square(0, 0, 5)).get()));
+    const WKSPoint corner{1. / 3, 7};  // not on the table's grid
+    check(query<IPointCollection>(shapeOf(lot))->AddWKSPoints(1, &corner));
     for (size_t i = 0; i < std::size(values); ++i)
       setValue(lot, kFirst + 1 + static_cast<int32_t>(i), values[i].second);
     ASSERT_EQ(lot->Store(), S_OK) << lastError();
   });
+  check(bytes->ImportFromMemory("others", 6));
+  check(time->put_DateValue(1));
   takeBack([&] { check(other->Delete()); });
   operate([&] {
     setValue(lot, kCode, u"mine");

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include <vorn/row_owner.h>
+
 #include "core/schema/field_in_row.h"
 #include "core/tables/held_row.h"
 #include "framework/cloning/cloning.h"
@@ -98,11 +100,15 @@ HRESULT RowChanges::get_OriginalShape(IGeometry** shape) noexcept {
 bool RowChanges::isStillStoredIn(IRow& row) {
   const RowPeek given(row);
   const int32_t shapeField = entry<FeatureShape>().fieldIndex();
+  const auto featureClass = query<IFeatureClassImpl>(record().owner());
+  const int32_t areaField = featureClass ? ask(*featureClass, &IFeatureClassImpl::get_AreaFieldIndex) : -1;
+  const int32_t lengthField = featureClass ? ask(*featureClass, &IFeatureClassImpl::get_LengthFieldIndex) : -1;
   return std::ranges::all_of(readOriginals_, [&](const auto& changed) {
     const int32_t index = changed.first, field = indexInRow(row, *record().fields(), index);
     const RowValueSlot* const slot = record().slotOf(index);
     if (!slot || field < 0) return true;  // the field was deleted
-    // The table computes what is not editable, such as the area.
+    // The table computes these values itself.
+    if (field == areaField || field == lengthField) return true;
     if (!ask(*fieldAt(*record().fields(), index), &IField::get_Editable)) return true;
     const auto unsaved = editOriginals_.find(index);
     const VARIANT& value = unsaved == editOriginals_.end() ? slot->value : unsaved->second;
@@ -117,6 +123,19 @@ bool RowChanges::isStillStoredIn(IRow& row) {
     if (now.vt == VT_DATE && value.vt == VT_DATE) return dateText(now.date) == dateText(value.date);
     return equalValues(now, value);
   });
+}
+
+void RowChanges::copyUnsavedObjects() noexcept {
+  for (const auto& [index, original] : editOriginals_) {
+    RowValueSlot* const slot = record().slotOf(index);
+    if (!slot || slot->value.vt != VT_UNKNOWN || index == entry<FeatureShape>().fieldIndex()) continue;
+    static_cast<void>(keepingErrorInfo([&] {  // without memory, the row keeps the caller's object
+      return guard([&] {
+        Variant copy = ownCopy(slot->value);
+        std::swap(slot->value, static_cast<VARIANT&>(copy));
+      });
+    }));
+  }
 }
 
 void RowChanges::revertUnsaved() noexcept {

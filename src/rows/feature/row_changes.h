@@ -38,6 +38,9 @@ class RowChanges : public FeatureEntry<RowChanges, IRowChanges, IRowChangesImpl>
   // Whether `row`, which the table has just returned, still has the values that this row object has stored. Throws on a
   // failure.
   bool isStillStoredIn(IRow& row);
+  // Replaces the blobs and timestamps that callers have put into the row by copies. Call it once they are stored:
+  // callers may reuse them for other rows, and isStillStoredIn would then find a difference.
+  void copyUnsavedObjects() noexcept;
   bool isUnsaved(int32_t index) const noexcept { return editOriginals_.contains(index); }
   // For a field with an unsaved change, whose stored value is another one now.
   void replaceOriginal(int32_t index, Variant&& value) noexcept { editOriginals_.at(index) = std::move(value); }

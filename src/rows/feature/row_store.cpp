@@ -118,6 +118,7 @@ HRESULT RowStore::OnStored() noexcept {
   // RequireStoredValues needs to know what was stored. A shape that was changed in place is not marked yet.
   if (entry<ShapeChanges>().hasChanged()) static_cast<void>(entry<ShapeChanges>().TrackShapeChange(VARIANT_TRUE));
   static_cast<void>(guard([&] { rollbacks_ = rollbacksOf(workspaceOfTable(record().owner().get()).get()); }));
+  entry<RowChanges>().copyUnsavedObjects();
   entry<RowChanges>().markAllUnchanged();
   if (const auto held = entry<FeatureShape>().heldShape()) {
     static_cast<void>(entry<ShapeChanges>().cacheExtent(held.get()));
