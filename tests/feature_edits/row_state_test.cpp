@@ -1,3 +1,5 @@
+#include <functional>
+
 #include <vorn/time_values.h>
 
 #include "feature_edits/edited_classes.h"
@@ -33,6 +35,37 @@ TEST_F(RowStateTest, AFeatureKeepsItsFirstExtentAndItsShapeBeforeAChange) {
   for (const bool isTracked : {false, true, false}) {
     EXPECT_EQ(tracking->TrackShapeChange(flag(isTracked)), S_OK);
     EXPECT_EQ(ask(*changes, &IFeatureChanges::get_HasShapeChanged), flag(isTracked));
+  }
+}
+
+TEST_F(RowStateTest, AFeatureKeepsTheStateInWhichItWasReadThroughAllEdits) {
+  constexpr int32_t kLength = kFriend + 2;
+  const auto pipes = features(u"Pipes", vornGeometryPolyline);
+  check(pipes->AddField(newField(u"Shape_Length", vornFieldTypeDouble).get()));
+  const Points whole{{0, 0}, {100, 0}};
+  const auto pipe = place(pipes, line(whole));
+  const auto edit = query<IFeatureEdit3>(pipe);
+  const auto changes = query<IRowChangesImpl>(pipe);
+  const auto original = [&](int32_t field) {
+    Variant value;
+    check(changes->get_ReadOriginalValue(field, value.out()));
+    return value;
+  };
+  const auto set = setOf(Rows{pipe});
+  const std::pair<const char*, std::function<HRESULT()>> edits[] = {
+      {"split", [&] { return edit->SplitWithAttributes(point(60, 0).get(), Ref<ISet>().out()); }},
+      {"second split", [&] { return edit->SplitWithAttributes(point(20, 0).get(), Ref<ISet>().out()); }},
+      {"move", [&] { return edit->MoveRowSet(set.get(), vectorOf(10, 0).get()); }},
+      {"rotation", [&] { return edit->RotateRowSet(set.get(), point(0, 0).get(), 1); }},
+  };
+  setValue(pipe, kCode, u"new");
+  check(pipe->Store());
+  for (const auto& [name, apply] : edits) {
+    SCOPED_TRACE(name);
+    ASSERT_EQ(apply(), S_OK) << lastError();
+    EXPECT_EQ(pointsOf(ask(*changes, &IRowChangesImpl::get_OriginalShape)), whole);
+    EXPECT_EQ(original(kLength).dblVal, 100);
+    EXPECT_EQ(original(kCode).vt, VT_NULL);
   }
 }
 

@@ -81,7 +81,7 @@ HRESULT RowChanges::put_AllChanged(VARIANT_BOOL changed) noexcept {
 }
 
 HRESULT RowChanges::get_ReadOriginalValue(int32_t index, VARIANT* value) noexcept {
-  for (const Values* originals : {&readOriginals_, &editOriginals_})
+  for (const Values* originals : {&firstOriginals_, &readOriginals_, &editOriginals_})
     if (const auto original = originals->find(index); original != originals->end())
       return answerCopy(value, original->second);
   const RowValueSlot* slot = record().slotOf(index);

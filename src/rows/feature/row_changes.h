@@ -46,22 +46,27 @@ class RowChanges : public FeatureEntry<RowChanges, IRowChanges, IRowChangesImpl>
   void replaceOriginal(int32_t index, Variant&& value) noexcept { editOriginals_.at(index) = std::move(value); }
   // Gives the fields with unsaved changes their old values.
   void revertUnsaved() noexcept;
-  // The row has been read again.
-  void forgetStored() noexcept { readOriginals_.clear(); }
+  // The row has been read again, so isStillStoredIn has nothing to compare until the next Store.
+  void onReadAgain() noexcept {
+    firstOriginals_.merge(readOriginals_);
+    readOriginals_.clear();
+  }
   void clearOriginalValues() noexcept {
     if (!editOriginals_.empty()) editOriginals_.clear();
     if (!readOriginals_.empty()) readOriginals_.clear();
+    if (!firstOriginals_.empty()) firstOriginals_.clear();
   }
 
   using Values = std::map<int32_t, Variant>;  // by field index
   // A copy of this entry's state, for a change that may be rolled back.
   struct Originals {
-    Values edit, read;
+    Values edit, read, first;
   };
-  Originals originals() const { return {editOriginals_, readOriginals_}; }
+  Originals originals() const { return {editOriginals_, readOriginals_, firstOriginals_}; }
   void restoreOriginals(Originals saved) noexcept {
     editOriginals_ = std::move(saved.edit);
     readOriginals_ = std::move(saved.read);
+    firstOriginals_ = std::move(saved.first);
   }
 
  private:
@@ -71,6 +76,8 @@ class RowChanges : public FeatureEntry<RowChanges, IRowChanges, IRowChangesImpl>
   // The value that a field was read with, for fields that changed before the last Store. An element is
   // never overwritten.
   Values readOriginals_;
+  // The elements that readOriginals_ had before the row was read again, as it is by each move and split.
+  Values firstOriginals_;
 };
 
 // Also tracks changes that a caller makes to the shape in place, which bypass RowChanges.

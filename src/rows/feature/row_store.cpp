@@ -244,7 +244,7 @@ void RowStore::takeOver(IRow& stored) {
     }
   }
   if (checksum) record.slotOf(shapeField)->checksum = checksum;
-  changes.forgetStored();
+  changes.onReadAgain();
   check(record.ClearDeleted());
 }
 
