@@ -22,12 +22,15 @@ std::optional<std::vector<int32_t>> readSubtypeCodes(const ValidatedClass& owner
   return codes;
 }
 
-// Returns nothing if the row's code is not among `codes`. A row without IRowSubtypes passes, with the code 0.
-std::optional<int32_t> validSubtypeOf(const Ref<IRowSubtypes>& subtypes,
-                                      const std::optional<std::vector<int32_t>>& codes) {
+// Returns nothing if the row's code is not among `codes`. A row without IRowSubtypes passes, with the code 0. Sets
+// `subtypes` to null if the row's class has no subtypes, so that the row object need not be asked again.
+std::optional<int32_t> validSubtypeOf(Ref<IRowSubtypes>& subtypes, const std::optional<std::vector<int32_t>>& codes) {
   if (!subtypes) return 0;
-  const int32_t code = ask(*subtypes, &IRowSubtypes::get_SubtypeCode);
+  int32_t code = 0;
+  const HRESULT found = subtypes->get_SubtypeCode(&code);
+  check(found);
   if (codes && !std::ranges::binary_search(*codes, code)) return std::nullopt;
+  if (found == S_FALSE) subtypes = nullptr;
   return code;
 }
 
@@ -123,7 +126,8 @@ Verdict RowCheck::evaluate(IRow& row) {
 }
 
 HRESULT evaluateField(const ValidatedClass& owner, const RuleSet& rules, IRow& row, BSTR field, Verdict& verdict) {
-  const std::optional<int32_t> subtype = validSubtypeOf(query<IRowSubtypes>(&row), readSubtypeCodes(owner));
+  auto subtypes = query<IRowSubtypes>(&row);
+  const std::optional<int32_t> subtype = validSubtypeOf(subtypes, readSubtypeCodes(owner));
   if (!subtype) {
     verdict = invalidSubtype();
     return S_FALSE;

@@ -43,7 +43,7 @@ class RowCheck {
   std::map<int32_t, std::vector<PreparedRule>> prepared_;
   std::optional<RelationshipCheck> relationships_;  // read when the first row gets that far
   Ref<IRow> last_;                                  // a recycling cursor returns the same object for every row
-  Ref<IRowSubtypes> lastSubtypes_;                  // an interface of last_; may be null
+  Ref<IRowSubtypes> lastSubtypes_;                  // an interface of last_; null if its rows have no subtypes
 };
 
 // Checks the subtype code, the field's rule and the class extension. Returns the result of the last check made.
