@@ -38,6 +38,18 @@ TEST_F(RowStateTest, AFeatureKeepsItsFirstExtentAndItsShapeBeforeAChange) {
   }
 }
 
+TEST_F(RowStateTest, TheFirstExtentIsInTheSystemOfTheClass) {
+  const auto wells = features(u"Wells", vornGeometryPoint, kWgs84);
+  place(wells, inSystem(kWgs84, point(9, 50)));
+  for (const int32_t system : {kWgs84, kWebMercator}) {
+    const auto filter = create<IQueryFilter>(CLSID_QueryFilter);
+    check(filter->putref_OutputSpatialReference(BString(u"Shape"), reference(system).get()));
+    const auto well = next(search(wells, filter));
+    EXPECT_EQ(pointsOf(shapeOf(well))[0].X < 10, system == kWgs84);
+    EXPECT_NEAR(ask(*query<IFeatureChangesImpl>(well), &IFeatureChangesImpl::get_CachedExtent).XMax, 9, 1e-6);
+  }
+}
+
 TEST_F(RowStateTest, AFeatureKeepsTheStateInWhichItWasReadThroughAllEdits) {
   constexpr int32_t kLength = kFriend + 2;
   const auto pipes = features(u"Pipes", vornGeometryPolyline);

@@ -27,6 +27,7 @@ class FeatureShape : public FeatureEntry<FeatureShape, IFeatureBufferImpl, IFeat
   HRESULT UpdateAreaAndLength(IGeometry* shape) noexcept;
 
   int32_t fieldIndex() const noexcept { return field_; }
+  HRESULT findDefinition(Ref<IGeometryDef>& definition) noexcept;  // of the shape field
   // Returns the shape that the row holds, or null. The table may have put it there as any of its interfaces.
   // If a caller will get it, it must be passed to ShapeChanges::own too.
   Ref<IGeometry> heldShape(bool isForCaller = false) noexcept;
@@ -39,7 +40,6 @@ class FeatureShape : public FeatureEntry<FeatureShape, IFeatureBufferImpl, IFeat
   HRESULT projectShape(IGeometry& shape, ISpatialReference* reference) noexcept;
   HRESULT checkShapeForField(IGeometry* geometry) noexcept;
   HRESULT prepareShapeMeasures(IGeometry* geometry) noexcept;
-  HRESULT findDefinition(Ref<IGeometryDef>& definition) noexcept;  // of the shape field
 
   // The record's slot for field_. It is null if the shape was not fetched, and from Setup until SetShapeFieldIndex.
   RowValueSlot* slot_ = nullptr;

@@ -291,7 +291,11 @@ void ShapeChanges::restoreShapeState(const State& saved) noexcept {
 HRESULT ShapeChanges::readExtent(IGeometry* shape, WKSEnvelope& extent) noexcept {
   Ref<ISpatialReference> own, ofTable;
   static_cast<void>(shape->get_SpatialReference(own.out()));
-  if (const auto dataset = query<IGeoDataset>(record().owner()))
+  // Shapes that were just read are in the system of their field, unless the search has chosen another. The table takes
+  // longer to return its own, because it looks for schema changes.
+  if (Ref<IGeometryDef> field; own && !isHandedOut(shape) && succeeded(entry<FeatureShape>().findDefinition(field)))
+    static_cast<void>(keepingErrorInfo([&] { return field->get_SpatialReference(ofTable.out()); }));
+  if (const auto dataset = own == ofTable ? nullptr : query<IGeoDataset>(record().owner()))
     static_cast<void>(dataset->get_SpatialReference(ofTable.out()));
   Ref<IGeometry> projected(shape);
   if (own && ofTable && own != ofTable && !equalObjects(own.get(), ofTable.get())) {
