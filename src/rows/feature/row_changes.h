@@ -80,7 +80,19 @@ class RowChanges : public FeatureEntry<RowChanges, IRowChanges, IRowChangesImpl>
   Values firstOriginals_;
 };
 
-// Also tracks changes that a caller makes to the shape in place, which bypass RowChanges.
+// Also tracks changes that a caller makes to the shape in place, which bypass RowChanges. Callers may hold the row's
+// shape, change it, and put it into other rows:
+//
+//   the shape  callers have             their change in place  another row that they put it into
+//   private    no shape of this row
+//   own        got it from this row     changes this row       keeps a copy
+//   given      put it into this row     changes this row       keeps a copy, or shares it if this row is new
+//   lent       put it into this row,    makes it given again   takes it, and the copy becomes private
+//              which keeps a copy now
+//
+// getShape makes the shape own, and putShape makes it given. Store then lends it, because loaders put one geometry into
+// many rows in turn. New rows share a given shape until a caller gets it from one of them. The mark in the geometry
+// says which row it belongs to; see IOwnedGeometry.
 class ShapeChanges : public FeatureEntry<ShapeChanges, IFeatureChanges, IFeatureChangesImpl, IReplacedShape> {
  public:
   HRESULT get_HasShapeChanged(VARIANT_BOOL* changed) noexcept override;
@@ -103,20 +115,20 @@ class ShapeChanges : public FeatureEntry<ShapeChanges, IFeatureChanges, IFeature
   bool isForeign(IOwnedGeometry* shape) const noexcept;
   // Replaces a shape of another row by a copy.
   HRESULT copyForeign(Ref<IGeometry>& shape) noexcept;
-  // Must be called with the row's shape before a caller gets it, and after a caller has put it into the feature. Marks
-  // it as this row's, or replaces it by a copy if it is another row's. State::shape is then the row's shape.
+  // Makes the row's shape own or given. Must be called before a caller gets the shape, and after a caller has put it
+  // into the feature. If it is another row's, a copy replaces it.
   HRESULT own(Ref<IGeometry>& shape, bool isOwn) noexcept;
   // Must be called before another shape replaces the row's.
   void forgetLent() noexcept { disown(state_.lent); }
-  // Whether callers may hold this shape of the row.
+  // Whether this shape is own or given.
   bool isHandedOut(const IGeometry* shape) const noexcept { return shape && shape == state_.shape.get(); }
-  // Whether a caller has put the shape into the row, and may go on to put it into others.
+  // Whether the shape is given or lent.
   bool hasSharedShape() const noexcept { return state_.lent || (state_.shape && !state_.isOwn); }
   void setShapeShared(bool isShared) noexcept { state_.isOwn = !isShared; }
-  // The row was stored. A shape that a caller has made and put is now free for the next row, so the row keeps a copy.
+  // The row was stored, so a given shape becomes lent.
   void lend() noexcept;
-  // Makes the lent shape the row's shape again if a caller has changed it in place, or if `isWanted`. Only ends the
-  // loan if another row took it, or the row's copy was changed.
+  // Makes a lent shape given again if a caller has changed it in place, or if `isWanted`. Ends the loan instead if
+  // another row took the shape, or the row's copy was changed.
   void takeBackLent(RowValueSlot& slot, bool isWanted) noexcept;
   // Must be called when the row gets other values.
   void forgetShape() noexcept {
@@ -125,18 +137,14 @@ class ShapeChanges : public FeatureEntry<ShapeChanges, IFeatureChanges, IFeature
   }
 
   struct State {
-    // The shape that callers may hold, and the one that the row has lent. They are marked as this row's while they are
-    // here; see IOwnedGeometry.
-    Ref<IGeometry> shape, lent;
-    bool isOwn = false;  // callers have got `shape` from the row; otherwise one has put it there
+    Ref<IGeometry> shape, lent;  // `shape` is own or given. Both are null if the row's shape is private.
+    bool isOwn = false;
   };
   // For a change that may be rolled back.
   State shapeState() noexcept;
   void restoreShapeState(const State& saved) noexcept;
 
  private:
-  // Whether the row owns a shape that a caller has put into it. New rows and buffers share it with the caller, and
-  // perhaps with each other, until somebody gets it from one of them.
   bool isStored() noexcept;
   void disown(Ref<IGeometry>& shape) noexcept;
   // Returns the shape's extent in the table's spatial reference. Leaves `extent` empty if that cannot represent it.
