@@ -20,8 +20,13 @@
 namespace vorn::storage {
 namespace {
 
-// Limits the memory to about 400 MB. Later rows are added to the index one by one.
+// Limits the memory to about 400 MB. A lower limit would slow down searches, because each part of the leaves covers the
+// whole area anew.
+#ifdef __SANITIZE_ADDRESS__
+constexpr size_t kMostBoxes = 100;  // so that the tests reach it
+#else
 constexpr size_t kMostBoxes = 10'000'000;
+#endif
 
 float roundedDown(double value) noexcept {
   const auto rounded = static_cast<float>(value);
@@ -39,44 +44,56 @@ double middle(float low, float high) noexcept { return double{std::max(low, -FLT
 // big-endian.
 class WaitingBoxes::IndexWriter {
  public:
-  IndexWriter(Connection& connection, const std::string& index)
+  IndexWriter(Connection& connection, FilledClass& filled)
       : connection_(connection),
-        index_(index),
-        node_(connection.prepare(fmt::format("SELECT length(data) FROM {}_node WHERE nodeno = 1", index)).number(), 0),
-        capacity_((node_.size() - kHeader) / kBox) {
+        filled_(filled),
+        index_(filled.index),
+        node_(connection.prepare(fmt::format("SELECT length(data) FROM {}_node WHERE nodeno = 1", index_)).number(), 0),
+        capacity_((node_.size() - kHeader) / kBox),
+        lastNode_(1 + static_cast<int64_t>(filled.leaves.size())) {
     if (node_.size() < kSmallestNode) throw Failure(error::DatabaseError, u"A spatial index is damaged.");
-    // The deleted rows of an earlier load may have left empty nodes.
-    for (const char* part : {"node", "rowid", "parent"}) connection.run(fmt::format("DELETE FROM {}_{}", index, part));
-    insertNode_ = connection.prepare(fmt::format("INSERT INTO {}_node (nodeno, data) VALUES (?, ?)", index));
+    // The deleted rows of an earlier load may have left empty nodes. Their root stays until the new one replaces it.
+    if (filled.leaves.empty())
+      for (const char* part : {"node WHERE nodeno > 1", "rowid", "parent"})
+        connection.run(fmt::format("DELETE FROM {}_{}", index_, part));
+    insertNode_ = connection.prepare(fmt::format("REPLACE INTO {}_node (nodeno, data) VALUES (?, ?)", index_));
   }
 
-  void write(std::vector<Box> boxes) {
-    std::vector<Link> leaves = writeLevel(boxes);
-    std::ranges::sort(leaves);
-    insertLinks("rowid (rowid, nodeno)", leaves);
-    while (boxes.size() > 1) insertLinks("parent (nodeno, parentnode)", writeLevel(boxes));
+  void writeLeaves() {
+    if (filled_.boxes.empty()) return;
+    std::vector<Box> boxes = std::exchange(filled_.boxes, {});
+    std::vector<Link> links = writeLevel(boxes);
+    std::ranges::sort(links);
+    insertLinks("rowid (rowid, nodeno)", links);
+    filled_.leaves.insert(filled_.leaves.end(), boxes.begin(), boxes.end());
+  }
+  void writeInnerNodes() {
+    for (std::vector<Box> nodes = std::exchange(filled_.leaves, {}); nodes.size() > 1;) {
+      ++height_;
+      insertLinks("parent (nodeno, parentnode)", writeLevel(nodes));
+    }
   }
 
  private:
   static constexpr size_t kHeader = 4, kBox = 24, kSmallestNode = 448;
   using Link = std::pair<int64_t, int64_t>;  // the number of a box and that of its node
 
-  // Writes nodes for the boxes, and replaces the boxes by those of the nodes. If one node is enough, it is the root.
+  // Writes nodes for the boxes, and replaces the boxes by those of the nodes. The only node of a level is the root.
   std::vector<Link> writeLevel(std::vector<Box>& boxes) {
     std::vector<Link> links;
     links.reserve(boxes.size());
     // Some room is left, or each of the next insertions would split a node.
     const size_t count = boxes.size() <= capacity_ ? 1 : boxes.size() / (capacity_ * 4 / 5) + 1;
     const auto begin = [&, size = boxes.size()](size_t node) { return boxes.begin() + size * node / count; };
+    const bool isRoot = count == 1 && (height_ || lastNode_ == 1);
     sortIntoTiles(boxes, count, begin);
     std::vector<Box> nodes;
     nodes.reserve(count);
     for (size_t i = 0; i < count; ++i) {
       const std::span members(begin(i), begin(i + 1));
-      nodes.push_back(writeNode(count == 1 ? 1 : ++lastNode_, members));
+      nodes.push_back(writeNode(isRoot ? 1 : ++lastNode_, members));
       for (const Box& box : members) links.emplace_back(box.id, nodes.back().id);
     }
-    ++height_;
     boxes = std::move(nodes);
     return links;
   }
@@ -124,25 +141,26 @@ class WaitingBoxes::IndexWriter {
   }
 
   Connection& connection_;
+  FilledClass& filled_;
   const std::string& index_;
   std::string node_;  // the node that is being written
   const size_t capacity_;
   Statement insertNode_;
-  int64_t lastNode_ = 1;
-  int height_ = 0;
+  int64_t lastNode_;
+  int height_ = 0;  // of the level that is being written
 };
 
 WaitingBoxes::FilledClass& WaitingBoxes::prepareFor(const TableSchema& table) {
   const auto find = [&] { return std::ranges::find(classes_, table.id, &FilledClass::id); };
   auto filled = find();
   if (filled != classes_.end() && filled->boxes.size() == kMostBoxes) {
-    connection_.writeWaitingBoxes();
+    connection_.writeWaitingBoxes(Part::Leaves);
     filled = find();
   }
   if (filled == classes_.end()) {
     std::string index = spatialIndexName(table.id);
     const bool isCollecting = canCollect(index);
-    filled = classes_.insert(classes_.end(), {table.id, std::move(index), isCollecting, {}});
+    filled = classes_.insert(classes_.end(), {table.id, std::move(index), isCollecting, {}, {}});
   }
   std::vector<Box>& boxes = filled->boxes;
   if (filled->isCollecting && boxes.size() == boxes.capacity()) boxes.reserve(std::max<size_t>(64, boxes.size() * 2));
@@ -171,20 +189,26 @@ bool WaitingBoxes::take(const WKSEnvelope& bounds) noexcept {
 bool WaitingBoxes::areNeededBy(std::string_view sql) const noexcept {
   const auto isSameLetter = [](char a, char b) { return (a | 0x20) == (b | 0x20); };
   return std::ranges::any_of(classes_, [&](const FilledClass& filled) {
-    return !filled.boxes.empty() &&
+    return filled.isWaiting() &&
            std::search(sql.begin(), sql.end(), filled.index.begin(), filled.index.end(), isSameLetter) != sql.end();
   });
 }
 
-void WaitingBoxes::write() {
-  if (std::ranges::all_of(classes_, [](const FilledClass& filled) { return filled.boxes.empty(); })) return;
-  // From here on no boxes wait, so the statements below, which name the indexes, do not lead back here.
-  std::vector<FilledClass> written = std::exchange(classes_, {});
-  for (const FilledClass& filled : written) classes_.push_back({filled.id, filled.index, false, {}});
+void WaitingBoxes::write(Part part) {
+  if (std::ranges::none_of(classes_, &FilledClass::isWaiting)) return;
+  // Meanwhile no boxes wait, so the statements below, which name the indexes, do not lead back here.
+  std::vector<FilledClass> classes = std::exchange(classes_, {});
   // Normally SQLite protects the tables of an R-tree from all statements but its own.
   const Connection::Settings unprotected(connection_, {SQLITE_DBCONFIG_DEFENSIVE});
-  for (FilledClass& filled : written)
-    if (!filled.boxes.empty()) IndexWriter(connection_, filled.index).write(std::move(filled.boxes));
+  for (FilledClass& filled : classes) {
+    if (part == Part::All ? !filled.isWaiting() : filled.boxes.size() < kMostBoxes) continue;
+    IndexWriter writer(connection_, filled);
+    writer.writeLeaves();
+    if (part == Part::Leaves) continue;
+    writer.writeInnerNodes();
+    filled.isCollecting = false;
+  }
+  classes_ = std::move(classes);
 }
 
 }  // namespace vorn::storage

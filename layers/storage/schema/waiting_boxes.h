@@ -2,7 +2,9 @@
 //
 // Inserting rows into an R-tree one by one takes several times as long as inserting them into the table. So while
 // buffered rows (see Connection::beforeWaitingWrite) fill a class whose index was empty, the boxes of the shapes wait
-// in memory. Later they are sorted, and the whole R-tree is written at once.
+// in memory. Later they are sorted, and the whole R-tree is written at once. If there are more than ten million, the
+// leaves of the tree are written in several parts, and its inner nodes last. Until then no search can find the leaves,
+// so their boxes count as waiting, too.
 //
 // Nobody can see the difference, because boxes wait only in a transaction, and only while it inserts buffered rows:
 //  - Other clients see neither the rows nor the index until the commit, and cannot write meanwhile. The commit writes
@@ -59,8 +61,10 @@ class WaitingBoxes {
 
   // Whether boxes wait that a statement with this SQL may need.
   bool areNeededBy(std::string_view sql) const noexcept;
+  // `All` completes the indexes. `Leaves` only makes room for more boxes, in the classes whose limit is reached.
+  enum class Part : uint8_t { All, Leaves };
   // Park the readers first: a statement that is running fails afterwards as soon as it opens another table.
-  void write();
+  void write(Part part = Part::All);
   // Discards the boxes that were not written.
   void clear() noexcept {
     classes_.clear();
@@ -78,6 +82,9 @@ class WaitingBoxes {
     std::string index;
     bool isCollecting;  // whether the boxes of its next rows wait
     std::vector<Box> boxes;
+    std::vector<Box> leaves;  // the nodes that were written for earlier boxes
+
+    bool isWaiting() const noexcept { return !boxes.empty() || !leaves.empty(); }
   };
   class IndexWriter;
   enum class State : uint8_t { Closed, Idle, Inserting, Taken };

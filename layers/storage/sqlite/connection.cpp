@@ -638,10 +638,10 @@ uint64_t Connection::beforeWaitingWrite() {
 }
 
 // If this fails, the batch or transaction is lost, as after a failed commit.
-void Connection::writeWaitingBoxes() {
+void Connection::writeWaitingBoxes(WaitingBoxes::Part part) {
   parkReaders();
   try {
-    waitingBoxes_.write();
+    waitingBoxes_.write(part);
   } catch (...) {
     rollBack();
     endLostBatch();

@@ -345,7 +345,7 @@ class Connection {
     if (waitingBoxes_.isOpen() && waitingBoxes_.areNeededBy(sql)) [[unlikely]]
       writeWaitingBoxes();
   }
-  void writeWaitingBoxes();
+  void writeWaitingBoxes(WaitingBoxes::Part part = WaitingBoxes::Part::All);
   template <class Action, class Repeat>
   decltype(auto) repeatIfOutdated(Action& action, Repeat&& repeat) {
     const int64_t version = history_.latestMark().version;
