@@ -1,4 +1,5 @@
 // Schema changes of a newer file appear in its catalog, in the same transaction.
+#include <vorn/atomic_changes.h>
 #include <vorn/back_end.h>
 #include <vorn/dataset_registration.h>
 #include <vorn/dataset_services.h>
@@ -259,6 +260,16 @@ TEST_F(PublicationTest, AFailureUndoesTheSchemaChange) {
   EXPECT_NE(trees->AddField(newField(u"More", vornFieldTypeInteger).get()), S_OK);
   EXPECT_EQ(ask(*fieldsOf(trees), &IFields::get_FieldCount), 2);
   EXPECT_EQ(insert(trees, {{}, 3}), 1);
+}
+
+TEST_F(PublicationTest, AChangeIsRolledBackEvenIfEachCommitFails) {
+  const auto trees = table(u"Trees");
+  rowsIn(folder_.file(), "INSERT INTO vorn_Unpublished VALUES (99, 1)");  // no dataset is of this kind
+  const auto changes = query<IWorkspaceAtomicChanges>(workspace_);
+  check(changes->BeginChange());
+  insert(trees, {});
+  EXPECT_EQ(changes->CommitChange(), E_UNEXPECTED);
+  EXPECT_EQ(count(trees), 0);
 }
 
 TEST_F(PublicationTest, WorksForSeveralProcesses) {

@@ -1,4 +1,5 @@
 // Row objects that are split, moved or deleted after others have changed the stored rows.
+#include <vorn/atomic_changes.h>
 #include <vorn/record_sets.h>
 #include <vorn/selections.h>
 #include <vorn/spatial_cache.h>
@@ -571,6 +572,22 @@ TEST_P(HeldEditsTest, WhatWasTakenBackNeverStandsForAnother) {
   EXPECT_EQ(added->RowCount(nullptr, &rows), error::TableNotFound);
   EXPECT_EQ(query<IDataset>(added)->Delete(), error::TableNotFound);
   EXPECT_EQ(count(openTable(workspace, u"Yours")), 0);
+}
+
+// Also if only a part of a change was taken back.
+TEST_P(HeldEditsTest, NoOtherRowGetsTheIdOfOneFromAChangeThatWasTakenBack) {
+  const auto changes = query<IWorkspaceAtomicChanges>(workspace);
+  const auto things = table(u"Things"), seen = seenElsewhere(u"Things");
+  for (const bool isPart : {false, true}) {
+    if (isPart) check(changes->BeginChange());
+    check(changes->BeginChange());
+    const auto row = getRow(things, insert(things, {}));
+    check(changes->RollBackChange());
+    if (isPart) check(changes->CommitChange());
+    const int64_t other = insert(seen, {});
+    EXPECT_EQ(row->Delete(), error::RowNotFound) << isPart;
+    EXPECT_TRUE(getRow(seen, other)) << isPart;
+  }
 }
 
 INSTANTIATE_TEST_SUITE_P(, HeldEditsTest, testing::Values(CLSID_LocalWorkspaceFactory, CLSID_FolderWorkspaceFactory),

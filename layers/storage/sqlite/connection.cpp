@@ -573,8 +573,8 @@ void Connection::publishSchema(auto&& rollBack) {
     publisher_->publish();
     isPublishing_ = false;
   } catch (...) {
+    rollBack();  // it also withholds rowids, and that commit must not publish, which may fail each time
     isPublishing_ = false;
-    rollBack();
     publisher_->afterRollback();
     throw;
   }
@@ -704,13 +704,16 @@ Connection::Change::~Change() {
 void Connection::Change::rollBack() noexcept {
   close();
   connection_.parkReaders();
-  if (!nested_)
+  if (!nested_) {
     connection_.rollBack();
-  else if (!sqlite3_get_autocommit(connection_.database_))
+    ignoreFailure([&] { connection_.issuedRowids_.withhold(); });
+  } else if (!sqlite3_get_autocommit(connection_.database_)) {
     connection_.rollBack(Extent::InnermostChange);
+  }
 }
 
 void Connection::Change::commit() {
+  if (!nested_) ignoreFailure([&] { connection_.issuedRowids_.withhold(); });
   // SQLite may have rolled back the transaction already.
   if (sqlite3_get_autocommit(connection_.database_)) connection_.throwError(SQLITE_CONSTRAINT_COMMITHOOK);
   const bool isOutermost = connection_.openChanges_ == connection_.openOperations_ + 1;  // apart from edit operations
