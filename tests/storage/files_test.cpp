@@ -13,6 +13,7 @@
 #include <vorn/workspace_connections.h>
 
 #include "storage/rows.h"
+#include "support/disk_syncs.h"
 #include "support/environment.h"
 #include "support/failing_memory.h"
 #include "support/file_content.h"
@@ -254,6 +255,14 @@ TEST(FilesTest, CreatingLeavesTheUsersFilesAlone) {
   for (const char* name : {".draft", ".draft.db", ".draft-1.db"}) writeFile(folder.file(name), "mine");
   newWorkspace(folder.file("new.db"));
   EXPECT_EQ(listFolder(folder), ".draft .draft-1.db .draft.db new.db ");
+}
+
+TEST(FilesTest, ANewFileSurvivesAPowerFailure) {
+  const Folder folder;
+  const int before = diskSyncs();
+  check(create<IWorkspaceFactory>(CLSID_LocalWorkspaceFactory)
+            ->Create(wide(folder.file("")), BString(u"test.db"), withoutCatalog().get(), 0, nullptr));
+  EXPECT_EQ(diskSyncs() - before, 2) << "one for its content, and one for its name in the folder";
 }
 
 TEST(FilesTest, AKilledCreatorLeavesNothingForGood) {

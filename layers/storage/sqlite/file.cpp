@@ -523,6 +523,8 @@ class CreatorsTurn {
 
   // False if the folder cannot be read, or is on a file system without such locks.
   bool isHeld() const noexcept { return isHeld_; }
+  // Makes new names survive a power failure. Not every file system can do this, so failures are ignored, as in SQLite.
+  void syncFolder() const noexcept { fsync(folder_); }
 
  private:
   const int folder_;
@@ -572,6 +574,7 @@ void createFile(const std::string& path, std::string_view content) {
   requireNone(writeAndSync(draft, content));
   removeOldLogs(path, turn);
   requireNone(publishNewFile(draft, path));
+  turn.syncFolder();
 }
 
 }  // namespace vorn::storage
