@@ -4,6 +4,7 @@
 #include <functional>
 #include <set>
 
+#include <vorn/atomic_changes.h>
 #include <vorn/events.h>
 
 #include "core/schema/values.h"
@@ -180,6 +181,27 @@ TEST_P(WritesTest, TheFirstInsertAfterARollbackWaitsForTheDisk) {
   const int before = diskSyncs();
   insert(things, {});
   EXPECT_GT(diskSyncs(), before);
+}
+
+// CreateRow reserves an ObjectID, which need not wait.
+TEST_P(WritesTest, StoringANewRowWaitsForTheDisk) {
+  const auto row = createRow(things);
+  const int before = diskSyncs();
+  EXPECT_EQ(row->Store(), S_OK) << lastError();
+  EXPECT_GT(diskSyncs(), before);
+}
+
+// After some failures, SQLite rolls back the whole transaction. What follows would then be committed by itself.
+TEST_P(WritesTest, AChangeThatSqliteHasRolledBackWritesNothingMore) {
+  const auto changes = query<IWorkspaceAtomicChanges>(workspace);
+  const auto run = [&](const char16_t* sql) { return workspace->ExecuteSQL(BString(sql)); };
+  check(changes->BeginChange());
+  check(run(u"DELETE FROM Things WHERE ID = 1"));
+  EXPECT_NE(run(u"INSERT OR ROLLBACK INTO Things (ID) VALUES (2)"), S_OK);
+  EXPECT_EQ(run(u"DELETE FROM Things WHERE ID = 3"), error::DatabaseError);
+  EXPECT_EQ(getRow(things, 2)->Delete(), error::DatabaseError);
+  EXPECT_EQ(changes->CommitChange(), error::DatabaseError);
+  EXPECT_EQ(count(things), 3);
 }
 
 TEST_P(WritesTest, AnInsertThatFailsInsertsNothing) {
