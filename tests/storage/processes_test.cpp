@@ -213,6 +213,19 @@ TEST_F(SharedTest, TheLogStaysShortWhileSearchesOverlap) {
   EXPECT_LT(std::filesystem::file_size(folder.file("test.db-wal")), 100'000'000);
 }
 
+TEST_F(SharedTest, OnlyOneClientWaitsForTheReadersOfALongLog) {
+  const auto first = openWorkspace(folder.file()), second = openWorkspace(folder.file(), CLSID_FolderWorkspaceFactory);
+  const auto running = search(openTable(openWorkspace(folder.file(), CLSID_ServerWorkspaceFactory), u"Accounts"));
+  ASSERT_TRUE(next(running));
+  const auto timeOf = [](const Ref<IWorkspace>& client, const char16_t* sql) {
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(client->ExecuteSQL(BString(sql)), S_OK) << lastError();
+    return std::chrono::steady_clock::now() - start;
+  };
+  const auto wait = timeOf(first, u"CREATE TABLE Images AS SELECT zeroblob(70000000)");
+  EXPECT_LT(timeOf(second, u"DELETE FROM Accounts"), wait / 2);
+}
+
 TEST(ProcessesTest, AnExtentIsReadFromOneSnapshot) {
   const Folder folder;
   const auto fields = newFields({newField(u"ID", vornFieldTypeOID), newShapeField(u"Shape", vornGeometryPoint)});

@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cerrno>
 #include <chrono>
 #include <cstdint>
@@ -149,30 +150,33 @@ class LogLock {
   sqlite3_file* file_ = nullptr;
 };
 
-// Writes the log back and waits until nobody reads from it, so that the next commit starts it anew.
-bool finishLog(sqlite3* database) noexcept {
+// Writes the log back and waits until nobody reads from it, so that the next commit starts it anew. Gives up before the
+// clients that are waiting to write do (see waitForTurn).
+void finishLog(sqlite3* database) noexcept {
   using namespace std::chrono;
   constexpr int kReaders = 4;
-  for (const auto end = steady_clock::now() + 1s; steady_clock::now() < end; sqlite3_sleep(1)) {
+  for (const auto end = steady_clock::now() + 4s; steady_clock::now() < end; sqlite3_sleep(1)) {
     int pages = 0, written = 0;
-    if (sqlite3_wal_checkpoint_v2(database, "main", SQLITE_CHECKPOINT_PASSIVE, &pages, &written)) return false;
-    if (written == pages && LogLock(database, LogLock::FirstReader, kReaders)) return true;
+    if (sqlite3_wal_checkpoint_v2(database, "main", SQLITE_CHECKPOINT_PASSIVE, &pages, &written)) return;
+    if (written == pages && LogLock(database, LogLock::FirstReader, kReaders)) return;
   }
-  return false;
 }
 
 // SQLite calls this after each commit, with the length of the log. While searches overlap, somebody always reads from
-// the log, so it would never start anew. Once it is very long, the client therefore waits for the readers. If that
-// takes too long, it waits again only when the log has doubled.
-int writeBackLongLog(void* lengthAtFailure, sqlite3* database, const char*, int pages) noexcept {
+// the log, so it would never start anew. The client whose commit makes it very long therefore waits for the readers. If
+// that fails, the client whose commit doubles the log tries again. All others go on, because nobody can write during
+// the wait.
+int writeBackLongLog(void*, sqlite3* database, const char*, int pages) noexcept {
   constexpr int kLong = 1000, kVeryLong = 16'384;  // 4 and 64 MB
-  const auto failedAt = reinterpret_cast<intptr_t>(lengthAtFailure);
+  int added = 0, unused = 0;
+  sqlite3_db_status(database, SQLITE_DBSTATUS_CACHE_WRITE, &added, &unused, 1);  // since the last commit
   if (pages < kLong) return SQLITE_OK;
-  if (pages < kVeryLong || (failedAt <= pages && pages < 2 * failedAt)) {
+  // 0 below 64 MB, 1 below 128 MB, 2 below 256 MB, and so on.
+  const auto doublings = [](int length) { return std::bit_width(static_cast<unsigned>(length / kVeryLong)); };
+  if (doublings(pages) == doublings(std::max(pages - added, 0))) {
     writeBackLog(database, SQLITE_CHECKPOINT_PASSIVE);
   } else if (const LogLock writing{database, LogLock::Writer, 1}) {
-    const intptr_t failure = finishLog(database) ? 0 : pages;
-    sqlite3_wal_hook(database, writeBackLongLog, reinterpret_cast<void*>(failure));
+    finishLog(database);
   }
   return SQLITE_OK;
 }
