@@ -1,6 +1,6 @@
 // The fields of a table, and the columns that hold their values.
 //
-//   objectid   the ObjectID: a primary key whose values come from a sequence (bigserial)
+//   objectid   the ObjectID: a unique key that the server numbers (bigserial, or GENERATED ... AS IDENTITY)
 //   shape      optional, of type bytea: the shapes. The column has a comment with their type, the values that they have
 //              beside X and Y, and their coordinate system, such as 'point EPSG:25832' or 'polygon z m EPSG:25832'.
 //   shape_box  only with `shape`, of type box and with a GiST index: the bounds of the shapes. It is no field.

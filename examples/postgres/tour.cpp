@@ -222,6 +222,17 @@ static void copyBothWays(const Ref<IWorkspace>& server, const std::string& folde
   check(as<IDataset>(stored)->Delete());
 }
 
+// Edits a table that the site has already. The server chooses its ObjectIDs.
+static void editExistingTable(const Ref<IWorkspace>& server) {
+  check(server->ExecuteSQL(BString(
+      u"CREATE TABLE benches (objectid bigint GENERATED ALWAYS AS IDENTITY PRIMARY KEY, price numeric(12, 2))")));
+  const auto bench = town::addRow(town::openTable(server, u"benches"), {99.99});
+  const Variant price(120.5);
+  check(bench->put_Value(1, &price));
+  check(bench->Store());
+  check(bench->Store());  // without any change
+}
+
 int main(int count, char** arguments) {
   expect(count == 3, "Usage: tour SETTINGS FOLDER, or tour open FILE");
   check(postgres::registerWorkspaceFactory());
@@ -234,6 +245,7 @@ int main(int count, char** arguments) {
   const auto server = openPostgres(arguments[1]);
   copyBothWays(server, folder, vornGeometryPolyline, true);
   copyBothWays(server, folder, vornGeometryPolygon, false);
+  editExistingTable(server);
   const auto trees = createTreesInPostgres(server);
   const std::string report = takeTour(trees, parks, folder);
   std::printf("%s", report.c_str());

@@ -106,21 +106,24 @@ int64_t Table::insert(IRowBuffer& row, std::optional<int64_t> id, bool isBuffere
     names += ", " + quoteName(column);
     places += ", " + place(parameters, std::move(value));
   }
-  const std::string statement =
-      "INSERT INTO " + quoteName(name_) + " (" + names + ") VALUES (" + places + ") RETURNING objectid";
+  // An identity column that is GENERATED ALWAYS refuses the row's own ObjectID otherwise.
+  const std::string statement = "INSERT INTO " + quoteName(name_) + " (" + names +
+                                ") OVERRIDING SYSTEM VALUE VALUES (" + places + ") RETURNING objectid";
   const Rows added = isBuffered ? connection_->load(statement, parameters) : connection_->run(statement, parameters);
   return std::stoll(*added.at(0, 0));
 }
 
 void Table::update(IRow& row, int64_t id) {
-  std::string list = "objectid = objectid";  // a deleted row is noticed even if no field has changed
+  std::string list;
   Parameters parameters;
   for (auto& [column, value] : assignments(row, true))
-    list += ", " + quoteName(column) + " = " + place(parameters, std::move(value));
+    list += (list.empty() ? "" : ", ") + quoteName(column) + " = " + place(parameters, std::move(value));
   const std::string key = place(parameters, {std::to_string(id)});
-  const Rows changed = connection_->run(
-      "UPDATE " + quoteName(name_) + " SET " + list + " WHERE objectid = " + key + " RETURNING 1", parameters);
-  if (changed.count() == 0) throw Failure{error::RowNotFound, "The row " + std::to_string(id) + " was deleted."};
+  const Rows stored = list.empty() ? read({&id, 1})  // a deleted row is noticed even if no field has changed
+                                   : connection_->run("UPDATE " + quoteName(name_) + " SET " + list +
+                                                          " WHERE objectid = " + key + " RETURNING 1",
+                                                      parameters);
+  if (stored.count() == 0) throw Failure{error::RowNotFound, "The row " + std::to_string(id) + " was deleted."};
 }
 
 void Table::remove(int64_t id) {
