@@ -106,7 +106,7 @@ class InsertCursor final : public TableCursor {
   HRESULT InsertRow(IRowBuffer* row, VARIANT* oid) noexcept override {
     return attempt([&] {
       requireKept(load_);
-      const int64_t id = table_->insert(*row, {}, isBuffered_);
+      const int64_t id = std::stoll(*table_->insert(*row, {}, isBuffered_).at(0, 0));
       load_ = table_->connection().openLoad();
       if (oid) *oid = (id > INT32_MAX ? Variant(id) : Variant(static_cast<int32_t>(id))).detach();
     });

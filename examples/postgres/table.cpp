@@ -109,14 +109,16 @@ std::vector<int64_t> Table::find(const Condition& condition) const {
   return ids;
 }
 
-std::string Table::columnList() const {
+std::string Table::columnList(bool hasObjects) const {
   std::string list;
   for (const Field& field : columns_) {
     const std::string name = quoteName(field.column);
     const std::string text = name + "::text";  // without the blanks that fill up a value of type character
-    list += (list.empty() ? "" : ", ") + (field.type == vornFieldTypeGUID ? "'{' || upper(" + text + ") || '}'"
-                                          : field.valueType == VT_BSTR    ? text
-                                                                          : name);
+    const bool isLeftOut = !hasObjects && field.valueType == VT_UNKNOWN;
+    list += (list.empty() ? "" : ", ") + (isLeftOut                         ? "NULL"
+                                          : field.type == vornFieldTypeGUID ? "'{' || upper(" + text + ") || '}'"
+                                          : field.valueType == VT_BSTR      ? text
+                                                                            : name);
   }
   return list;
 }

@@ -29,8 +29,8 @@ class Table final : public Object<TableBase, DatasetBase, IGeoDataset, ITableWri
   // Returns null if the shape lies outside the area.
   Ref<IRow> makeRow(const Rows& rows, int at, const Condition& condition);
   bool has(IRow& row) const;
-  // Returns the ObjectID of the new row, which is `id` or else the next one.
-  int64_t insert(IRowBuffer& row, std::optional<int64_t> id, bool isBuffered);
+  // Returns the stored values. Without `id`, the row gets the next ObjectID, and only this is returned.
+  Rows insert(IRowBuffer& row, std::optional<int64_t> id, bool isBuffered);
   Connection& connection() const { return *connection_; }
 
   // --- IClass, IObjectClass, IFeatureClass and ITable ---
@@ -117,13 +117,15 @@ class Table final : public Object<TableBase, DatasetBase, IGeoDataset, ITableWri
     Parameter value;
   };
 
-  std::string columnList() const;
+  std::string columnList(bool hasObjects = true) const;  // with null in place of shapes and blobs if it is false
   Variant valueOf(const Field& field, const std::optional<std::string>& text) const;
   // The values to write: all that are set, or only those that have changed since the row was read.
   std::vector<Assignment> assignments(IRowBuffer& row, bool onlyChanged) const;
-  void update(IRow& row, int64_t id);
+  Rows update(IRow& row, int64_t id);
   void remove(int64_t id);
-  void write(IRow& row);  // inserts or updates it; `created_` stays as it is, because this may be rolled back
+  // Inserts or updates a row, and returns the stored values. Call onWritten when this can no longer be rolled back.
+  Rows write(IRow& row);
+  void onWritten(IRow& row, const Rows& stored) noexcept;
   Ref<IRow> newRow(std::vector<Variant> values);
   Ref<ICursor> open(IQueryFilter* filter, bool canWrite);
   // Runs a statement for the rows that match the filter. `command` returns its beginning, such as "DELETE FROM trees",

@@ -222,15 +222,32 @@ static void copyBothWays(const Ref<IWorkspace>& server, const std::string& folde
   check(as<IDataset>(stored)->Delete());
 }
 
-// Edits a table that the site has already. The server chooses its ObjectIDs.
+// Edits a table that the site has already. The server chooses its ObjectIDs, rounds the prices, and fills in who has
+// edited a row.
 static void editExistingTable(const Ref<IWorkspace>& server) {
-  check(server->ExecuteSQL(BString(
-      u"CREATE TABLE benches (objectid bigint GENERATED ALWAYS AS IDENTITY PRIMARY KEY, price numeric(12, 2))")));
-  const auto bench = town::addRow(town::openTable(server, u"benches"), {99.99});
-  const Variant price(120.5);
-  check(bench->put_Value(1, &price));
-  check(bench->Store());
+  for (const char16_t* statement :
+       {u"CREATE TABLE benches (objectid bigint GENERATED ALWAYS AS IDENTITY PRIMARY KEY, price numeric(12, 2), "
+        u"edited_by text)",
+        u"CREATE FUNCTION set_editor() RETURNS trigger LANGUAGE plpgsql AS "
+        u"'BEGIN NEW.edited_by = current_user; RETURN NEW; END'",
+        u"CREATE TRIGGER set_editor BEFORE INSERT OR UPDATE ON benches FOR EACH ROW EXECUTE FUNCTION set_editor()"})
+    check(server->ExecuteSQL(BString(statement)));
+  const auto bench = town::addRow(town::openTable(server, u"benches"), {99.999});
+  const auto storePrice = [&](double price) {
+    const Variant value(price);
+    check(bench->put_Value(1, &value));
+    return bench->Store();
+  };
+  check(storePrice(120.555));
   check(bench->Store());  // without any change
+  expect(textOf(valueOf(bench, u"price")) == "120.56" && valueOf(bench, u"edited_by").vt == VT_BSTR,
+         "The row object has other values than the server.");
+
+  const auto transactions = as<ITransactions>(server);
+  check(transactions->StartTransaction());
+  check(storePrice(130));
+  check(transactions->AbortTransaction());
+  expect(storePrice(140) == error::RowNotFound, "A row was stored although its last change was taken back.");
 }
 
 int main(int count, char** arguments) {

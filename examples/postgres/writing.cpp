@@ -98,7 +98,7 @@ std::vector<Table::Assignment> Table::assignments(IRowBuffer& row, bool onlyChan
   return found;
 }
 
-int64_t Table::insert(IRowBuffer& row, std::optional<int64_t> id, bool isBuffered) {
+Rows Table::insert(IRowBuffer& row, std::optional<int64_t> id, bool isBuffered) {
   std::string names = "objectid", places = "DEFAULT";
   Parameters parameters;
   if (id) places = place(parameters, {std::to_string(*id)});
@@ -108,22 +108,24 @@ int64_t Table::insert(IRowBuffer& row, std::optional<int64_t> id, bool isBuffere
   }
   // An identity column that is GENERATED ALWAYS refuses the row's own ObjectID otherwise.
   const std::string statement = "INSERT INTO " + quoteName(name_) + " (" + names +
-                                ") OVERRIDING SYSTEM VALUE VALUES (" + places + ") RETURNING objectid";
-  const Rows added = isBuffered ? connection_->load(statement, parameters) : connection_->run(statement, parameters);
-  return std::stoll(*added.at(0, 0));
+                                ") OVERRIDING SYSTEM VALUE VALUES (" + places + ") RETURNING " +
+                                (id ? columnList(false) : "objectid");
+  return isBuffered ? connection_->load(statement, parameters) : connection_->run(statement, parameters);
 }
 
-void Table::update(IRow& row, int64_t id) {
+Rows Table::update(IRow& row, int64_t id) {
   std::string list;
   Parameters parameters;
   for (auto& [column, value] : assignments(row, true))
     list += (list.empty() ? "" : ", ") + quoteName(column) + " = " + place(parameters, std::move(value));
   const std::string key = place(parameters, {std::to_string(id)});
-  const Rows stored = list.empty() ? read({&id, 1})  // a deleted row is noticed even if no field has changed
-                                   : connection_->run("UPDATE " + quoteName(name_) + " SET " + list +
-                                                          " WHERE objectid = " + key + " RETURNING 1",
-                                                      parameters);
+  const Rows stored = list.empty()
+                          ? read({&id, 1})  // a deleted row is noticed even if no field has changed
+                          : connection_->run("UPDATE " + quoteName(name_) + " SET " + list +
+                                                 " WHERE objectid = " + key + " RETURNING " + columnList(false),
+                                             parameters);
   if (stored.count() == 0) throw Failure{error::RowNotFound, "The row " + std::to_string(id) + " was deleted."};
+  return stored;
 }
 
 void Table::remove(int64_t id) {
@@ -137,30 +139,48 @@ bool Table::has(IRow& row) const {
   return connection_->run("SELECT 1 FROM " + quoteName(name_) + " WHERE objectid = $1", {{id}}).count() > 0;
 }
 
-void Table::write(IRow& row) {
+Rows Table::write(IRow& row) {
   const int64_t id = idOf(row);
-  if (created_.contains(id))
-    insert(row, id, false);
-  else
-    update(row, id);
+  return created_.contains(id) ? insert(row, id, false) : update(row, id);
+}
+
+// Gives the row object the values that the server has stored: it may have rounded some, and filled in others. Shapes
+// and blobs stay as they are. A failure is ignored, because the row is stored already.
+void Table::onWritten(IRow& row, const Rows& stored) noexcept {
+  static_cast<void>(attempt([&] {
+    created_.erase(idOf(row));
+    Ref<IFields> fields;
+    check(row.get_Fields(fields.out()));
+    const auto values = query<IRowBufferImpl>(&row);
+    const auto changes = query<IRowChanges>(&row);
+    const auto marks = query<IRowChangesImpl>(&row);
+    for (size_t i = 0; i < columns_.size(); ++i) {
+      int32_t index = -1;
+      VARIANT_BOOL wasChanged = VARIANT_FALSE;
+      check(fields->FindField(BString(utf16(columns_[i].column)), &index));
+      if (index < 0 || columns_[i].valueType == VT_UNKNOWN) continue;
+      const Variant value = valueOf(columns_[i], stored.at(0, static_cast<int>(i)));
+      check(changes->get_ValueChanged(index, &wasChanged));
+      check(values->WriteValue(index, &value));
+      check(marks->put_ValueChanged(index, wasChanged));  // WriteValue marks each field as changed by the client
+    }
+  }));
 }
 
 HRESULT Table::WriteRow(IRow* row) noexcept {
-  return attempt([&] {
-    write(*row);
-    created_.erase(idOf(*row));
-  });
+  return attempt([&] { onWritten(*row, write(*row)); });
 }
 HRESULT Table::DeleteRow(IRow* row) noexcept {
   return attempt([&] { remove(idOf(*row)); });
 }
 HRESULT Table::WriteSet(ISet* rows) noexcept {
   return attempt([&] {
-    connection_->changeAll([&] { forEach(*rows, [&](IRow& row) { write(row); }); });
-    forEach(*rows, [&](IRow& row) {
-      created_.erase(idOf(row));
-      check(query<IRowImpl>(&row)->OnStored());
-    });
+    std::vector<std::pair<Ref<IRow>, Rows>> written;
+    connection_->changeAll([&] { forEach(*rows, [&](IRow& row) { written.emplace_back(&row, write(row)); }); });
+    for (const auto& [row, stored] : written) {
+      onWritten(*row, stored);
+      check(query<IRowImpl>(row)->OnStored());
+    }
   });
 }
 HRESULT Table::DeleteSet(ISet* rows) noexcept {
