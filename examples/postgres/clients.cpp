@@ -135,7 +135,8 @@ static void testSearchedRows(const std::string& settings, const Ref<ITable>& tab
 
 // --- Long results --------------------------------------------------------------------------------
 
-// While a cursor is open, another client deletes so many rows that no row of the next page is left.
+// While a cursor is open, another client deletes so many rows that no row of the next page is left. The cursor has read
+// its first page already.
 static void testLongResult(const std::string& settings, const Ref<ITable>& table) {
   Ref<IWorkspace> workspace;
   Ref<ICursor> cursor;
@@ -143,11 +144,12 @@ static void testLongResult(const std::string& settings, const Ref<ITable>& table
   check(table->DeleteSearchedRows(nullptr));
   check(workspace->ExecuteSQL(BString(u"INSERT INTO jobs (number) SELECT generate_series(1, 1000)")));
   check(table->Search(nullptr, VARIANT_FALSE, cursor.out()));
-  check(openPostgres(settings)->ExecuteSQL(BString(u"DELETE FROM jobs WHERE number BETWEEN 2 AND 999")));
-  std::string numbers;
+  check(openPostgres(settings)->ExecuteSQL(BString(u"DELETE FROM jobs WHERE number BETWEEN 251 AND 999")));
+  std::string numbers, expected;
+  for (int number = 1; number <= 250; ++number) expected += std::to_string(number) + " ";
   for (Ref<IRow> row; host::fetched(cursor->NextRow(row.out()));)
     numbers += host::textOf(host::valueOf(row, u"number")) + " ";
-  expect(numbers == "1 1000 ", "A search has returned other rows than those that are left.");
+  expect(numbers == expected + "1000 ", "A search has returned other rows than those that are left.");
 }
 
 // --- Buffered rows -------------------------------------------------------------------------------

@@ -19,8 +19,8 @@ class TableCursor : public Object<FeatureCursorBase> {
   const Ref<Table> table_;
 };
 
-// Reads up to a page of rows at once. If there are more, it finds the ObjectIDs of all of them first, which take 8
-// bytes each, and then reads the rows page by page.
+// Reads a page of rows at once. If there are more, it then finds the ObjectIDs of all others, which take 8 bytes each,
+// and reads these rows page by page.
 //
 // Between two calls, it needs nothing of the server. So many cursors can be open while rows are written, and while
 // transactions begin and end. Rows are returned as they were when their page was read, but not if the cursor's own
@@ -32,9 +32,7 @@ class Cursor final : public TableCursor {
   Cursor(Ref<Table> table, Condition condition, bool canWrite)
       : TableCursor(std::move(table)), condition_(std::move(condition)), canWrite_(canWrite), removals_(removals()) {
     page_ = table_->readFirst(condition_, kPageSize);
-    if (page_.count() < kPageSize) return;
-    page_ = Rows();
-    ids_ = table_->find(condition_);
+    if (page_.count() == kPageSize) ids_ = table_->find(condition_, page_);
   }
 
   HRESULT NextRow(IRow** row) noexcept override {

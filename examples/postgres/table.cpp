@@ -101,11 +101,14 @@ HRESULT Table::get_CLSID(IUID** clsid) noexcept {
 
 // --- Reading -------------------------------------------------------------------------------------
 
-std::vector<int64_t> Table::find(const Condition& condition) const {
+std::vector<int64_t> Table::find(const Condition& condition, const Rows& known) const {
   const Rows found = connection_->run("SELECT objectid FROM " + source_ + " WHERE " + condition.where + condition.order,
                                       condition.parameters);
+  std::set<std::string> knownIds;
+  for (int i = 0; i < known.count(); ++i) knownIds.insert(*known.at(i, oidField_));
   std::vector<int64_t> ids;
-  for (int i = 0; i < found.count(); ++i) ids.push_back(std::stoll(*found.at(i, 0)));
+  for (int i = 0; i < found.count(); ++i)
+    if (const std::string id = *found.at(i, 0); !knownIds.contains(id)) ids.push_back(std::stoll(id));
   return ids;
 }
 

@@ -23,7 +23,7 @@ class Table final : public Object<TableBase, DatasetBase, IGeoDataset, ITableWri
   bool hasShapes() const { return shapeField_ >= 0; }
   // These two find the matching rows. Only makeRow tests whether their shapes are in the area.
   Rows readFirst(const Condition& condition, int most) const;
-  std::vector<int64_t> find(const Condition& condition) const;
+  std::vector<int64_t> find(const Condition& condition, const Rows& known = Rows()) const;  // without the known rows
   // Reads rows in the order of their ObjectIDs in the list, without those that were deleted.
   Rows read(std::span<const int64_t> ids) const;
   // Returns null if the shape lies outside the area.
