@@ -7,6 +7,7 @@
 #include <vorn/application_locks.h>
 #include <vorn/atomic_changes.h>
 #include <vorn/attachment_manager.h>
+#include <vorn/catalog_internals.h>
 #include <vorn/dataset_services.h>
 #include <vorn/edit_sessions.h>
 #include <vorn/feature_edits.h>
@@ -19,6 +20,7 @@
 #include <vorn/table_sort.h>
 #include <vorn/validation.h>
 #include <vorn/workspace_connections.h>
+#include <vorn/workspace_extensions.h>
 #include <vorn/write_counts.h>
 
 #include "back_ends/limited_workspaces.h"
@@ -253,8 +255,8 @@ const Claim kClaims[] = {
      }},
     {"IWorkspaceAtomicChanges",
      "An edit of several rows that fails midway keeps a part of its changes. `IRow::Store` reads each row again that "
-     "the row object has stored before, and fails if others have replaced its values since, or the database has "
-     "rounded them.",
+     "the row object has stored before, and fails if others have replaced its values since, or if the database has "
+     "rounded them and the table has not written that into the row object.",
      ofWorkspace<IWorkspaceAtomicChanges>(),
      [](Site& site) {
        const auto held = getRow(site.trees, 1);
@@ -329,6 +331,11 @@ const Claim kClaims[] = {
        const auto name = nameFor(site.folder.file(), connection({{u"DATABASE", path}}), CLSID_LocalWorkspaceFactory);
        Ref<IUnknown> opened;
        return query<IName>(name)->Open(opened.out()) == S_OK;
+     }},
+    {"IWorkspaceHelperSource", "It cannot have a catalog.", ofWorkspace<IWorkspaceHelperSource>(),
+     [](Site& site) {
+       const auto catalog = create<ICatalogDatasetImpl>(CLSID_CatalogDataset);
+       return catalog->Create(site.workspace.get(), BString(u"Own"), 0, nullptr) == S_OK;
      }},
 };
 
