@@ -377,6 +377,7 @@ TEST_F(FolderEditTest, InsertedRowsKeepTheIdsThatTheyAreGiven) {
 TEST_F(FolderEditTest, CursorsFromBeforeTheSessionDoNotBypassIt) {
   const auto notes = newTable(workspace, u"Notes", newFields({newField(u"Text", vornFieldTypeString)}));
   insert(notes, {u"a"});
+  insert(notes, {u"b"});
   const auto updatingNotes = update(notes), inserting = openInsert(trees);
   Ref<ICursor> updating;
   check(trees->Update(nullptr, VARIANT_FALSE, updating.out()));
@@ -386,6 +387,7 @@ TEST_F(FolderEditTest, CursorsFromBeforeTheSessionDoNotBypassIt) {
   Variant id;
   EXPECT_EQ(inserting->InsertRow(newBuffer(trees, {{}, {}, {}, 7}).get(), id.out()), S_OK) << lastError();
   EXPECT_EQ(updatingNotes->DeleteRow(), error::NoOidField);
+  EXPECT_TRUE(next(updatingNotes));  // a table without ObjectIDs has no edits
   setValue(row, kHeight, 10);
   EXPECT_EQ(updating->UpdateRow(row.get()), S_OK) << lastError();
   EXPECT_EQ(heightsOf(trees), (Heights{{a, 10}, {b, 2}, {id.lVal, 7}}));

@@ -41,7 +41,7 @@ Ref<IRow> SearchCursor::rowOfSession() {
 Ref<IRow> SearchCursor::nextRow() {
   while (walk_.next()) {
     const int session = table_->workspace().sessionNumber();
-    if (session && session != openedIn_ && walk_.query().findsRows()) [[unlikely]] {
+    if (session && session != openedIn_ && hasKey_ && walk_.query().findsRows()) [[unlikely]] {
       current_ = rowOfSession();
       if (!current_) continue;
       if (!walk_.query().output() && !walk_.query().outputTimeOffset()) return current_;
