@@ -14,6 +14,15 @@ bool hasOwnRows(const TableSchema& table) {
   return table.key >= 0 && rows != CLSID_Row && rows != CLSID_Object && rows != CLSID_Feature;
 }
 
+// For each new row, SQLite searches sqlite_sequence for the table, from the beginning. With hundreds of tables, that
+// can take longer than the rest of the insert. So each batch first moves the table's entry to the front.
+void moveSequenceToFront(Connection& connection, const TableSchema& table) {
+  connection.run(
+      "UPDATE sqlite_sequence SET rowid = (SELECT min(rowid) - 1 FROM sqlite_sequence) "
+      "WHERE name = ? AND rowid > (SELECT min(rowid) FROM sqlite_sequence)",
+      table.name);
+}
+
 }  // namespace
 
 InsertCursor::Target::Target(Table& table)
@@ -50,6 +59,7 @@ HRESULT InsertCursor::insert(IRowBuffer* buffer, Keep keep, VARIANT* oid) noexce
     const auto insertRow = [&](uint64_t waiting) {
       if (waiting != waiting_) requireKept(waiting_);
       if (!waiting || waiting != waiting_) followSchema();
+      if (waiting && waiting != waiting_) moveSequenceToFront(table_->connection(), *target_->schema);
       waiting_ = waiting;
       target_->values.read(*buffer);
       globalId = chooseGlobalId(keep.globalId);
