@@ -172,7 +172,8 @@ struct ITable : IClass {
   // Counts the rows that Search would return, so the filter's offset and limit apply.
   virtual HRESULT RowCount(IQueryFilter* filter, int64_t* count) noexcept = 0;
   // Opens a read-only cursor. Its rows can still be written with IRow::Store and IRow::Delete if they include the
-  // ObjectID. The order of rows is unspecified unless the filter has an ORDER BY postfix clause.
+  // ObjectID. The order of rows is unspecified unless the filter has an ORDER BY postfix clause. But if it has an
+  // offset or a limit, and no where clause, the rows of a stored table come in the order of their ObjectIDs.
   virtual HRESULT Search(IQueryFilter* filter, VARIANT_BOOL recycling, ICursor** cursor) noexcept = 0;
   // Opens a cursor that can update and delete its current row. It always fetches the ObjectID, and does not
   // recycle during an edit session.

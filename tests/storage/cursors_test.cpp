@@ -410,15 +410,22 @@ TEST_P(CursorTest, StoringAFoundRowDoesNotReadTheOthers) {
 TEST_P(CursorTest, AFirstPageAmongIdsTestsNoLaterRows) {
   const auto jobs = newTable(workspace, u"Jobs", newFields({newField(u"ID", vornFieldTypeOID)}));
   for (int i = 0; i < 4; ++i) insert(jobs, {{}});
-  const auto page = [](int32_t size) {
+  const auto page = [](int32_t size, const char16_t* order = u"") {
     auto filter = among({1, 2, 4}, u"abs(-9223372036854775804 - ID) > 0");  // overflows for the ID 4
-    EXPECT_EQ(query<IQueryFilterDefinition3>(filter)->SetOffsetAndLimit(0, size), S_OK);
+    const auto definition = query<IQueryFilterDefinition3>(filter);
+    EXPECT_EQ(definition->put_PostfixClause(BString(order)), S_OK);
+    EXPECT_EQ(definition->SetOffsetAndLimit(0, size), S_OK);
     return filter;
   };
-  EXPECT_EQ(oidsOf(search(jobs, page(2))), (Oids{1, 2}));
-  EXPECT_EQ(count(jobs, page(2)), 2);
+  for (const char16_t* order : {u"", u"ORDER BY ID", u"order by Jobs.[id] asc"}) {
+    EXPECT_EQ(oidsOf(search(jobs, page(2, order))), (Oids{1, 2})) << toUtf8(order);
+    EXPECT_EQ(count(jobs, page(2, order)), 2) << toUtf8(order);
+  }
+  EXPECT_EQ(oidsOf(search(jobs, page(-1, u"ORDER BY \"ID\" LIMIT 2"))), (Oids{1, 2}));
   int64_t number = 0;
   EXPECT_EQ(jobs->RowCount(page(3).get(), &number), error::InvalidSql);
+  for (const char16_t* order : {u"ORDER BY ID DESC", u"ORDER BY ID % 2, ID"})  // the last row could come first
+    EXPECT_EQ(jobs->RowCount(page(2, order).get(), &number), error::InvalidSql) << toUtf8(order);
 }
 
 // A search reads the spatial index in several batches.

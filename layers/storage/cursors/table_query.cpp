@@ -64,6 +64,19 @@ int findField(const TableSchema& table, const std::u16string& item) {
   return isOurs ? table.find(std::u16string_view(name).substr(point + 1)) : -1;
 }
 
+// Returns the postfix clause without ORDER BY OBJECTID. Any other order is kept.
+std::u16string_view withoutIdOrder(const TableSchema& table, std::u16string_view postfix) {
+  SqlTokenizer tokenizer(postfix);
+  if (table.key < 0 || !tokenizer.next().isWord(u"ORDER") || !tokenizer.next().isWord(u"BY")) return postfix;
+  std::u16string field(tokenizer.next().text);
+  SqlToken token = tokenizer.next();
+  for (; token.isSymbol(u'.'); token = tokenizer.next()) (field += u'.') += tokenizer.next().text;
+  if (findField(table, field) != table.key) return postfix;
+  if (token.isWord(u"ASC")) token = tokenizer.next();
+  if (token.kind == SqlToken::End) return {};
+  return token.isWord(u"LIMIT") ? postfix.substr(token.text.data() - postfix.data()) : postfix;
+}
+
 // Reads the rest of a clause if it is a list like (1, -2). Returns nullopt for anything else.
 std::optional<std::vector<int64_t>> readNumberList(SqlTokenizer& tokens) {
   std::vector<int64_t> numbers;
@@ -178,14 +191,22 @@ void TableQuery::readFilter(const TableSchema& table, IQueryFilter* filter) {
   if (hasClause && !readComparison(table, clause.view())) addCondition(print(table, clauseOf(clause.view())));
   if (const auto spatial = query<ISpatialFilter>(filter)) readShape(table, spatial.get(), hasClause);
   const auto definition = query<IQueryFilterDefinition>(filter);
-  const BString postfix = definition ? ask(*definition, &IQueryFilterDefinition::get_PostfixClause) : BString();
+  const BString end = definition ? ask(*definition, &IQueryFilterDefinition::get_PostfixClause) : BString();
+  std::u16string_view postfix = end.view();
+  if (const auto more = query<IQueryFilterDefinition2>(filter))
+    distinct_ = isDistinctPrefix(ask(*more, &IQueryFilterDefinition2::get_PrefixClause).view());
   const auto paged = query<IQueryFilterDefinition3>(filter);
   if (paged) check(paged->GetOffsetAndLimit(&offset_, &limit_));
   offset_ = std::max(offset_, 0);
   limit_ = std::max(limit_, -1);
-  if (idSet_ || !spatialIndex_.empty()) addCandidates(table, rest_.size() > before, postfix.view());
+  if (idSet_ || !spatialIndex_.empty()) {
+    // Pages are ordered by ObjectID anyway, and with that clause, the first one would take the whole window.
+    const std::u16string_view unordered = withoutIdOrder(table, postfix);
+    if (!result_ && table.hasRowNumbers && !distinct_ && isPageWithoutOrder(unordered)) postfix = unordered;
+    addCandidates(table, rest_.size() > before, postfix);
+  }
   if (spatialTest_) addCondition(fmt::format("vorn_passes(?{}, {})", int{kTest}, column(table, table.shape)));
-  if (definition) readDefinition(table, definition.get());
+  if (definition) readDefinition(table, definition.get(), postfix);
   if (table.shape >= 0)
     check(filter->get_OutputSpatialReference(BString(table.fields[table.shape].name), output_.out()));
   if (const auto timed = query<IQueryFilter3>(filter))
@@ -292,16 +313,20 @@ bool TableQuery::isPageWithoutOrder(std::u16string_view postfix) const {
   return isBlankClause(postfix) ? isPaged() : SqlTokenizer(postfix).next().isWord(u"LIMIT");
 }
 
-// Adds the condition that a row is in the filter's id set or window; see CandidateIds.
+// Adds the condition that a row is in the filter's id set or window; see CandidateIds. For a page of those trees in a
+// window that are higher than 5, the statement is:
 //
-// The search steps through the ids, so that its first rows cost no more than the others. If SQLite can find
-// rows by other conditions, it may test these rows against the ids instead, whichever takes less time.
+//   SELECT ... FROM vorn_ids(?1, 2), Trees
+//   WHERE (Trees.Height > 5) AND (Trees._rowid_ = vorn$id) AND ... ORDER BY vorn$id LIMIT ?3 OFFSET ?4
 //
-// The pages of a table, and those of a query that steps through a set, are ordered by the ids, so that they fit
-// together whichever way SQLite chooses. Stepping through the ids takes no sorting.
+// SQLite steps through the ids, so that the first rows cost no more than the others. If Height has an index, SQLite may
+// find the trees by that and test them against the ids instead, whichever takes less time. The pages of a table, and
+// those of a query that steps through a set, are ordered by the ids, so that they fit together either way.
 //
-// If there is another order, SQLite gets a list of ids, or it would have to sort the rows even if they are ordered by
-// ObjectID. With other conditions, a subquery finds the ids.
+// If the filter has another order, SQLite gets a list of ids, or it would have to sort the rows even if that order is
+// by ObjectID. With other conditions, a subquery finds the ids. Without them, the statement is:
+//
+//   SELECT ... FROM Trees WHERE (Trees._rowid_ IN (SELECT vorn$id FROM vorn_ids(?1, 2))) AND ... ORDER BY Trees.Height
 //
 // In a join, SQLite might look up all ids for each row of another table. So it steps through them only if there are no
 // other conditions. Otherwise it tests the rows that it finds by these: the plus sign rules out looking up the ids.
@@ -369,24 +394,19 @@ void TableQuery::readConditions(const TableSchema& table, IFilterDefs& definitio
   }
 }
 
-void TableQuery::readDefinition(const TableSchema& table, IQueryFilterDefinition* definition) {
+void TableQuery::readDefinition(const TableSchema& table, IQueryFilterDefinition* definition,
+                                std::u16string_view postfix) {
   Ref<IFilterDefs> definitions;
   check(definition->get_FilterDefs(definitions.out()));
   if (definitions) readConditions(table, *definitions);
 
-  BString clause;
-  if (const auto more = query<IQueryFilterDefinition2>(definition)) {
-    check(more->get_PrefixClause(clause.out()));
-    distinct_ = isDistinctPrefix(clause.view());
-  }
-  check(definition->get_PostfixClause(clause.out()));
   std::string end;
   if (isOrderedById_ && (!result_ || idSet_)) end = " ORDER BY vorn$id";
   // Otherwise the first rows of a table would depend on the call: SQLite reads only an index if that has all columns
   // that the call needs. With conditions, this order could take a scan of the whole table.
-  if (rest_.empty() && !result_ && table.hasRowNumbers && !distinct_ && isPageWithoutOrder(clause.view()))
+  if (rest_.empty() && !result_ && table.hasRowNumbers && !distinct_ && isPageWithoutOrder(postfix))
     end = " ORDER BY " + objectId();
-  if (!isBlankClause(clause.view())) end += ' ' + print(table, postfixClause(clause.view()));
+  if (!isBlankClause(postfix)) end += ' ' + print(table, postfixClause(postfix));
   if (isPaged()) end += fmt::format(" LIMIT ?{} OFFSET ?{}", int{kLimit}, int{kOffset});
   const bool hasCandidates = idSet_ || !spatialIndex_.empty();  // CandidateIds leaves out the skipped ids itself
   onlySkips_ = skippedIds_ && rest_.empty() && end.empty();

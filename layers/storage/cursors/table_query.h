@@ -71,7 +71,7 @@ class TableQuery {
   void readIds(const TableSchema& table, IQueryFilter* filter);
   void addCandidates(const TableSchema& table, bool hasConditions, std::u16string_view postfix);
   void readShape(const TableSchema& table, ISpatialFilter* filter, bool hasClause);
-  void readDefinition(const TableSchema& table, IQueryFilterDefinition* definition);
+  void readDefinition(const TableSchema& table, IQueryFilterDefinition* definition, std::u16string_view postfix);
   void readConditions(const TableSchema& table, IFilterDefs& definitions);
   void addField(const TableSchema& table, int field);
   void locateId(const TableSchema& table);
