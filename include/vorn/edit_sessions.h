@@ -26,12 +26,15 @@
 // The rows of a session belong to the edited table. If that is a plain table, IRow::Store and IRow::Delete write to it
 // at once, and cannot be undone or discarded; the session shows such a change. Use the session's cursors instead.
 //
-// Searches return the rows without pending edits first, so an ORDER BY clause orders these and the others separately.
-// But with an offset or a limit, a row keeps its place when it is edited, so that clients can read and edit a table
-// page by page: the order is that of the stored values, and rows that only match since they were edited come last.
-// While there are pending edits, GROUP BY fails with error::NotSupported, and so do DISTINCT for fields that hold
-// objects, expressions after LIMIT and OFFSET, and subqueries that read a table with pending edits. GetRows, Select,
-// UpdateSearchedRows and DeleteSearchedRows return E_NOTIMPL.
+// Searches with ORDER BY return the rows in the order that they will have once the edits are saved. With an offset or a
+// limit but no order, rows come in the order of their ObjectIDs, so that clients can read and edit a table page by
+// page. All other searches, and those with DISTINCT, return the rows without pending edits first. If the table's
+// database or the collation of a column does not order values as SQLite does, edited rows may come in other places.
+//
+// While there are pending edits, GROUP BY fails with error::NotSupported, and so do ORDER BY for anything but fields
+// with numbers, strings or dates, DISTINCT for fields that hold objects, expressions after LIMIT and OFFSET, and
+// subqueries that read a table with pending edits. GetRows, Select, UpdateSearchedRows and DeleteSearchedRows return
+// E_NOTIMPL.
 //
 // Rows may be edited while cursors of the session are open. But once edits are undone, redone, aborted, saved or
 // discarded, or the schema of the table has changed, these cursors fail with error::CursorInvalidated.

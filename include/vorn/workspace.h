@@ -279,10 +279,11 @@ struct IWorkspaceEditState : Unused<IUnknown, 3, 4> {
 // - ITable and IFeatureClass show the edits, and IRow::Store and IRow::Delete make them. IStoredClassImpl, the insert
 //   cursors of IClassRowWrite, views, query definitions and ExecuteSQL read and write the stored rows, which include
 //   the inserted ones, but no other edits.
-//   Searches return the rows without edits, and then the edited ones; ORDER BY orders each of the two. But with an
-//   offset or a limit, a row keeps its place when it is edited, so that clients can read and edit a table page by page:
-//   the order is that of the stored values, and rows that only match since they were edited come last. GROUP BY and
-//   subqueries that read a table with pending edits fail with error::NotSupported.
+//   Searches with ORDER BY return the rows in the order that they will have once the edits are saved. With an offset or
+//   a limit but no order, rows come in the order of their ObjectIDs, so that clients can read and edit a table page by
+//   page. All other searches, and those with DISTINCT, return the edited rows last. GROUP BY, ORDER BY for anything but
+//   fields with numbers, strings or dates, and subqueries that read a table with pending edits fail with
+//   error::NotSupported.
 // - The fields of an edited row that were not edited keep the values that they had when the row was first edited.
 //   Saving keeps what others have changed in them meanwhile.
 // - An edit outside an operation cannot be undone. But undoing or redoing an operation replaces later values of the

@@ -320,9 +320,9 @@ TEST_F(EditSessionTest, AppliesFiltersToBothHalves) {
     return found;
   };
   EXPECT_THAT(heights(where(u"Trees.Height > 2 AND \"Trees\".\"Species\" = 'oak'")), ElementsAre(3, 9, 5));
-  EXPECT_THAT(heights(ordered(u"", u"ORDER BY Trees.Height DESC")), ElementsAre(3, 2, 9, 5));
-  EXPECT_THAT(heights(ordered(u"", u"ORDER BY Height", 0, 3)), ElementsAre(9, 2, 3)) << "it was 1 before";
-  EXPECT_THAT(heights(ordered(u"", u"ORDER BY Height LIMIT 2 OFFSET 2")), ElementsAre(3, 5));
+  EXPECT_THAT(heights(ordered(u"", u"ORDER BY Trees.Height DESC")), ElementsAre(9, 5, 3, 2));
+  EXPECT_THAT(heights(ordered(u"", u"ORDER BY Height", 0, 3)), ElementsAre(2, 3, 5));
+  EXPECT_THAT(heights(ordered(u"", u"ORDER BY Height LIMIT 2 OFFSET 2")), ElementsAre(5, 9));
   EXPECT_THAT(heights(ordered(u"", u"LIMIT 3, 5")), ElementsAre(5));
   EXPECT_THAT(heights(ordered(u"", u"", 9)), ElementsAre());
   EXPECT_THAT(heights(where(u"", u"Height")), ElementsAre(2, 3, 9, 5));
@@ -368,8 +368,6 @@ TEST_F(EditSessionTest, SubqueriesReadTablesWithoutEdits) {
     EXPECT_EQ(heightsOf(table_, where(clause)), found) << toUtf8(clause);
     EXPECT_EQ(count(table_, where(clause)), std::ssize(found)) << toUtf8(clause);
   }
-  const char16_t kOrder[] = u"ORDER BY (SELECT count(*) FROM Kinds WHERE Height < Trees.Height) DESC, Height";
-  EXPECT_EQ(oidsOf(search(table_, ordered(u"", kOrder))), (std::vector{c_, b_, a_}));
 
   const auto refused = [&](const Ref<IQueryFilter>& filter) {
     int64_t rows = 0;

@@ -323,7 +323,7 @@ class EditSimulation {
       reading_ = nullptr;
     }
     if (!reading_) {
-      reading_ = search(table_, {}, pick(2));
+      reading_ = search(table_, ordered(u"", pick(2) ? u"ORDER BY Height" : u""), pick(2));
       unread_ = trees;
     }
     std::erase_if(unread_, [&](const auto& entry) { return !trees.contains(entry.first); });

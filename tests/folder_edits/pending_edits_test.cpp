@@ -238,7 +238,6 @@ TEST(PendingEditsTest, PagesFitTogetherWhileTheirRowsAreEdited) {
       {"ids", among(all)},
       {"ids and clause", among(all, u"Height >= 0")},
       {"descending ids", ordered(u"", u"ORDER BY OBJECTID DESC")},
-      {"order of the edited field", ordered(u"Species = 'oak'", u"ORDER BY Height")},
   };
   for (const auto& [name, filter] : cases) {
     SCOPED_TRACE(name);
@@ -296,6 +295,7 @@ TEST(PendingEditsTest, PagesFitTogetherIfRowsWereDeletedOrMatchNoMore) {
       do {
         page = readPage(static_cast<int32_t>(paged.size()), kPage);
         paged.insert(paged.end(), page.begin(), page.end());
+        EXPECT_TRUE(page.size() == kPage || paged.size() == whole.size()) << "a short page after " << paged.size();
       } while (!page.empty() && paged.size() <= whole.size());
       EXPECT_EQ(paged, whole);
       check(query<IQueryFilterDefinition3>(filter)->SetOffsetAndLimit(-1, -1));

@@ -342,14 +342,11 @@ int64_t DeltaTable::count(IQueryFilter* filter) const {
 }
 
 IdSet DeltaTable::findIds(std::u16string_view condition) const {
-  return findIds(newFilter(u"*", inDialect(condition)).get());
-}
-
-IdSet DeltaTable::findIds(IQueryFilter* filter, int64_t most) const {
   requireOpen();
-  const Ref<ICursor> records = search(filterForIds(filter, ask(*table_, &ITable::get_OIDFieldName).view()).get());
+  const BString oidName = ask(*table_, &ITable::get_OIDFieldName);
+  const Ref<ICursor> records = search(newFilter(sqlName(oidName.view()), inDialect(condition)).get());
   IdSet ids;
-  for (Ref<IRow> row; ids.count() < most && fetchRow(*records, row);) ids.add(ask(*row, &IRow::get_OID));
+  for (Ref<IRow> row; fetchRow(*records, row);) ids.add(ask(*row, &IRow::get_OID));
   return ids;
 }
 

@@ -106,8 +106,7 @@ class DeltaTable {
   bool fetchShown(ICursor& records, Ref<IRow>& record);
   int64_t count(IQueryFilter* filter) const;
   IdSet findIds(std::u16string_view condition) const;
-  IdSet findIds(IQueryFilter* filter, int64_t most = INT64_MAX) const;  // ends after `most` ids
-  Ref<IRow> find(int64_t id) const;                                     // null if there is no record
+  Ref<IRow> find(int64_t id) const;  // null if there is no record
 
   DeltaRecord recordOf(IRow& row);
   bool isDeleted(IRow& row) { return recordOf(row).isDeleted; }

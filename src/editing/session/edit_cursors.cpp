@@ -11,7 +11,6 @@
 #include "core/tables/filters.h"
 #include "core/tables/searches.h"
 #include "core/workspace/transacted_change.h"
-#include "framework/text/utf8.h"
 #include "platform/answer.h"
 #include "platform/or_throw.h"
 #include "platform/values/variant.h"
@@ -19,7 +18,7 @@
 namespace vorn {
 namespace {
 
-constexpr size_t kIdsInBatch = 200, kMostAhead = 1000;
+constexpr size_t kIdsInBatch = 200;
 
 // The table invalidates its registered cursors when its schema changes.
 void registerCursor(IStoredClassImpl& rows, ICursorImpl& cursor) {
@@ -30,29 +29,6 @@ void registerCursor(IStoredClassImpl& rows, ICursorImpl& cursor) {
   }
 }
 
-// Appends a string that only an equal value of the same field has.
-void appendKey(std::string& key, const VARIANT& value) {
-  const auto append = [&](const auto& number) { key.append(reinterpret_cast<const char*>(&number), sizeof number); };
-  append(value.vt);
-  if (const auto number = wholeNumberOf(value)) return append(*number);
-  switch (value.vt) {
-    case VT_EMPTY:
-    case VT_NULL:
-      return;
-    case VT_R4:
-      return append(value.fltVal);
-    case VT_R8:
-    case VT_DATE:
-      return append(value.dblVal);
-    case VT_BSTR:
-      append(SysStringLen(value.bstrVal));
-      key += toUtf8(view(value.bstrVal));
-      return;
-    default:
-      throw Failure(error::NotSupported, u"A DISTINCT search of a table with pending edits cannot return objects.");
-  }
-}
-
 }  // namespace
 
 // --- Searching -----------------------------------------------------------------------------------
@@ -60,117 +36,61 @@ void appendKey(std::string& key, const VARIANT& value) {
 EditSearchCursor::EditSearchCursor(SharedEdits edits, IQueryFilter* filter, bool recycling, int32_t which)
     : edits_(std::move(edits)), table_(&edits_->table().table), recycles_(recycling), search_(*edits_, filter, which) {
   offerFeaturesOf(table_.get());
-  search_.cutStored(*edits_);
-  if (!search_.storedFilter) {
-    recorded_ = openRecorded();
-    return;
-  }
+  if (search_.recordFilter) recorded_.rows = edits_->delta().search(search_.recordFilter.get());
+  if (!search_.storedFilter) return;
   if (!recycling && search_.distinctFields.empty()) check(search_.storedFilter->put_SubFields(BString(u"*")));
-  stored_ = edits_->table().search(search_.storedFilter.get(), recycling);
+  stored_.rows = edits_->table().search(search_.storedFilter.get(), recycling);
 }
 
-Ref<IRow> EditSearchCursor::nextStored() {
-  for (Ref<IRow> row; fetched_ != search_.storedLimit && fetchRow(*stored_, row);) {
-    ++fetched_;
-    const bool mayHaveRecord = edits_->version() != openedAt_ && edits_->delta().isLocked();
-    if (!search_.distinctFields.empty() || !(mayHaveRecord || search_.skippedIds->count())) return row;
-    const int64_t id = ask(*row, &IRow::get_OID);
-    if (search_.skippedIds->contains(id)) {
-      if (!search_.keepsPlaces) continue;
-      if (Ref<IRow> edited = rowInPlace(id)) return edited;
-      if (++unmatched_ == fetched_) skipUnmatched();
-      continue;
-    }
-    const Ref<IRow> record = mayHaveRecord && edits_->delta().open() ? edits_->findRecord(id) : nullptr;
-    if (!record) return row;
-    if (Ref<IRow> edited = edits_->delta().isDeleted(*record) ? nullptr : rowOfNew(*record)) return edited;
+// Makes sure that the next row of the source has been read. Returns false if there is none.
+bool EditSearchCursor::readAhead(Source& source) {
+  while (source.rows && !source.next) {
+    source.readAt = edits_->version();
+    if (!fetchRow(*source.rows, source.next))
+      source.rows = nullptr;
+    else if (isLeftOut(source))
+      source.next = nullptr;
   }
-  return nullptr;
+  return source.next != nullptr;
 }
 
-// Called while the search has found nothing but edited rows that do not match any more. There may be thousands of them,
-// if a client searches for the next row to handle, again and again. Then the search starts anew without them.
-void EditSearchCursor::skipUnmatched() {
-  const int64_t many = std::max<int64_t>(50, search_.recordedIds->count() / 50);
-  if (unmatched_ != many || search_.skippedInStore || !search_.skipUnmatched(*edits_)) return;
-  stored_ = edits_->table().search(search_.storedFilter.get(), recycles_);
-  fetched_ = 0;
+// A record that was made since the cursor was opened belongs to a row that stored_ returns, or to a new one.
+bool EditSearchCursor::isLeftOut(const Source& source) {
+  const auto isAmong = [&](const IdSet& ids) { return ids.count() && ids.contains(ask(*source.next, &IRow::get_OID)); };
+  if (&source == &stored_) return isAmong(*search_.skippedIds);
+  return edits_->delta().isDeleted(*source.next) || !isAmong(*search_.recordedIds);
 }
 
-// Returns the row of a record that was made since the cursor was opened, in the spatial reference and with the time
-// offset that the filter asks for.
-Ref<IRow> EditSearchCursor::rowOfNew(IRow& record) {
-  const selections::FilterUse use(*search_.filter);
-  if (!use.projects && !use.shiftsTimes) return rowOf(record);
-  const Ref<IQueryFilter> filter = filterForRow(ask(record, &IRow::get_OID));
+// Returns null at the end.
+EditSearchCursor::Source* EditSearchCursor::nextSource() {
+  const bool hasStored = readAhead(stored_);
+  if (hasStored && search_.order.empty()) return &stored_;
+  if (!readAhead(recorded_)) return hasStored ? &stored_ : nullptr;
+  return hasStored && !search_.comesFirst(*recorded_.next, *stored_.next) ? &stored_ : &recorded_;
+}
+
+// Returns the next row of the source with the values that it has now, or null if it was deleted.
+Ref<IRow> EditSearchCursor::take(Source& source) {
+  Ref<IRow> row = std::exchange(source.next, nullptr);
+  const bool isRecord = &source == &recorded_, isCurrent = source.readAt == edits_->version();
+  const bool mayHaveRecord =
+      edits_->version() != openedAt_ && edits_->delta().isLocked() && search_.distinctFields.empty();
+  if (isCurrent && isRecord) return rowOf(*row);
+  if (isCurrent && !mayHaveRecord) return row;
+  const int64_t id = ask(*row, &IRow::get_OID);
+  const bool hasRecord = edits_->delta().open() && edits_->findRecord(id);
+  if (isCurrent && !hasRecord) return row;
+
+  const Ref<IQueryFilter> filter = filterForRow(id);
   // Any name will do.
   check(filter->putref_OutputSpatialReference(BString(u"Shape"), outputReferenceOf(*search_.filter).get()));
   if (const auto timed = query<IQueryFilter3>(search_.filter))
     check(queryOrThrow<IQueryFilter3>(filter)->putref_OutputTimeOffset(
         ask(*timed, &IQueryFilter3::get_OutputTimeOffset).get()));
-  const Ref<ICursor> records = edits_->delta().search(filter.get());
-  Ref<IRow> converted;
-  return fetchRow(*records, converted) ? rowOf(*converted) : nullptr;
-}
-
-// Returns the row as its record has it, or null if that does not match the filter.
-Ref<IRow> EditSearchCursor::rowInPlace(int64_t id) {
-  const RecordsAhead::State state(edits_->version(), edits_->delta().rollbacks());
-  if (id <= ahead_.asked || id > ahead_.last || ahead_.readAt != state) readAhead(id, state);
-  ahead_.asked = id;
-  while (ahead_.id < id) {
-    const bool hasMore = edits_->delta().fetchShown(*ahead_.records, ahead_.record);
-    ahead_.id = hasMore ? ask(*ahead_.record, &IRow::get_OID) : INT64_MAX;
-  }
-  return ahead_.id == id && placed_.add(id) ? rowOf(*ahead_.record) : nullptr;
-}
-
-// Searches for the matching records among this one and those that follow it. Rows that come in the order of their ids
-// will soon need these. For others, one record at a time is enough.
-void EditSearchCursor::readAhead(int64_t id, const RecordsAhead::State& state) {
-  const bool isNext = id > ahead_.last && ahead_.readAt == state;
-  std::vector<int64_t> ids(isNext ? std::min(2 * ahead_.count, kMostAhead) : 1);
-  ids.resize(search_.recordedIds->copyFrom(id, ids));
-  ahead_ = {.records = searchRecords(selections::idSetOf(ids).get()),
-            .count = ids.size(),
-            .last = ids.back(),
-            .readAt = state};
-}
-
-// Called after the last stored row. Returns null if no rows can follow.
-Ref<ICursor> EditSearchCursor::openRecorded() {
-  if (!search_.recordFilter || !edits_->delta().open()) return nullptr;
-  if (!search_.keepsPlaces) return edits_->delta().search(search_.recordFilter.get());
-  const IdSet ids = findUnplaced();
-  if (!ids.count()) return nullptr;
-  if (search_.skippedInStore && !fetched_) {
-    const Ref<IQueryFilter> all = selections::copyOfFilter(search_.storedFilter.get());
-    check(queryOrThrow<IQueryFilterDefinition3>(all)->SetOffsetAndLimit(-1, -1));
-    search_.offset = search_.skippedInStore - edits_->table().count(all.get());
-  }
-  return searchRecords(fidSetOf(ids).get());
-}
-
-// Returns the edited rows that match although their stored rows do not. All others have their places among the stored
-// ones, on this page or on another one.
-IdSet EditSearchCursor::findUnplaced() {
-  const IdSet matching = edits_->delta().findIds(search_.recordFilter.get());
-  const IdSet rest = search_.recordedIds->combined(vornSetDifference, placed_).combined(vornSetIntersection, matching);
-  return rest.combined(vornSetDifference, search_.findStored(edits_->table(), rest));
-}
-
-// Searches for the matching records among these.
-Ref<ICursor> EditSearchCursor::searchRecords(IFIDSet* ids) {
-  const Ref<IQueryFilter> filter = selections::copyOfFilter(search_.recordFilter.get());
-  check(queryOrThrow<IQueryFilterFIDSet>(filter)->putref_FIDSet(ids));
-  return edits_->delta().search(filter.get());
-}
-
-Ref<IRow> EditSearchCursor::nextRecorded() {
-  for (Ref<IRow> row; edits_->delta().fetchShown(*recorded_, row);)
-    // A row that was edited or inserted since the cursor was opened was returned already, or is not part of the search.
-    if (search_.recordedIds->contains(ask(*row, &IRow::get_OID))) return rowOf(*row);
-  return nullptr;
+  const Ref<ICursor> rows =
+      hasRecord ? edits_->delta().search(filter.get()) : edits_->table().search(filter.get(), recycles_);
+  if (!fetchRow(*rows, row) || (hasRecord && edits_->delta().isDeleted(*row))) return nullptr;
+  return hasRecord ? rowOf(*row) : row;
 }
 
 // Throws if the search has missed rows whose records were removed unnoticed: by the abort of a transaction, or by
@@ -188,38 +108,29 @@ Ref<IRow> EditSearchCursor::rowOf(IRow& record) {
   return rows_->take(edits_->delta().recordOf(record).values);
 }
 
-Ref<IRow> EditSearchCursor::nextOfAll() {
-  while (stored_ || recorded_) {
-    if (isInvalidated() || generation_ != edits_->generation()) throw Failure(error::CursorInvalidated);
-    if (Ref<IRow> row = stored_ ? nextStored() : nextRecorded()) return row;
-    // At its limit, the page ends even if it is short because rows were deleted while it was read.
-    const bool mayGoOn = stored_ && fetched_ != search_.storedLimit;
-    const Ref<ICursor> next = mayGoOn ? openRecorded() : nullptr;
-    if (!next) requireRecords();
-    stored_ = nullptr;
-    recorded_ = next;
-  }
-  return nullptr;
-}
-
 // Whether a DISTINCT search has already returned such a row.
 bool EditSearchCursor::isRepeated(IRow& row) {
   if (!search_.joinsDistinctRows()) return false;
-  std::string key;
-  for (const int32_t field : search_.distinctFields) appendKey(key, valueAt(row, field));
-  return !returned_.insert(std::move(key)).second;
+  std::vector<SqlValue> values;
+  for (const int32_t field : search_.distinctFields) values.push_back(sqlValueOf(valueAt(row, field)));
+  return !returned_.insert(std::move(values)).second;
 }
 
 Ref<IRow> EditSearchCursor::nextRow() {
-  while (search_.limit != 0) {
-    Ref<IRow> row = nextOfAll();
+  while (search_.limit != 0 && !isAtEnd_) {
+    if (isInvalidated() || generation_ != edits_->generation()) throw Failure(error::CursorInvalidated);
+    Source* const source = nextSource();
+    if (!source) requireRecords();
+    isAtEnd_ = !source;
+    Ref<IRow> row = source ? take(*source) : nullptr;
     if (row && isRepeated(*row)) continue;
-    if (row && search_.offset > 0) {
+    // A deleted row keeps its place on the page: the search may not have read the rows behind it.
+    if (search_.offset > 0) {
       --search_.offset;
       continue;
     }
     if (search_.limit > 0) --search_.limit;
-    return row;
+    if (row) return row;
   }
   return nullptr;
 }

@@ -2,8 +2,8 @@
 #pragma once
 
 #include <memory>
-#include <string>
-#include <unordered_set>
+#include <set>
+#include <vector>
 
 #include "core/tables/cursors.h"
 #include "editing/session/edit_notices.h"
@@ -14,11 +14,14 @@ namespace vorn {
 
 using SharedEdits = std::shared_ptr<PendingEdits>;
 
-// Returns the stored rows without records, and then the rows of the records. An ORDER BY clause orders each of the two.
-// With an offset or a limit, the rows of the records are among the others; see SessionSearch::keepsPlaces.
+// Returns the stored rows without records, and the rows of the records. If the filter has an order, an offset or a
+// limit, the two are merged in the order that the rows will have once the edits are saved. Otherwise, and if the search
+// is DISTINCT, the rows of the records come last.
 //
 // Further edits may be made while the cursor is open. Like a search of a stored table, it then returns each row once,
-// with the values that the row has when the cursor reaches it. It fails once the next generation of edits has begun.
+// with the values that the row has when the cursor reaches it. But the edited rows, and those behind them, may be out
+// of order, and a page is short if rows on it are deleted. The cursor fails once the next generation of edits has
+// begun.
 class EditSearchCursor final : public Implements<EditSearchCursor, ReadingCursor, When<FeatureCursor>, CursorState> {
  public:
   static constexpr ClassInfo about{.name = u"EditCursor"};
@@ -28,28 +31,17 @@ class EditSearchCursor final : public Implements<EditSearchCursor, ReadingCursor
   Ref<IRow> nextRow();
 
  private:
-  // The records that match the filter among some that follow each other, for rowInPlace.
-  struct RecordsAhead {
-    using State = std::pair<uint64_t, std::optional<uint64_t>>;  // the version of the edits, and the rollbacks
-    Ref<ICursor> records;                                        // in the order of their ids
-    Ref<IRow> record;                                            // the last one read
-    int64_t id = INT64_MIN;                                      // its ObjectID, or INT64_MAX after the last record
-    int64_t asked = INT64_MIN;                                   // the last ObjectID that rowInPlace was called for
-    size_t count = 1;                                            // how many ids the search has
-    int64_t last = INT64_MIN;                                    // the greatest of them
-    State readAt;
+  // One of the two searches.
+  struct Source {
+    Ref<ICursor> rows;    // null after the last row, or if there is nothing to search for
+    Ref<IRow> next;       // the row that was read last, unless it was returned
+    uint64_t readAt = 0;  // the version of the edits then
   };
 
-  Ref<IRow> nextOfAll();
-  Ref<IRow> nextStored();
-  Ref<IRow> rowInPlace(int64_t id);
-  void skipUnmatched();
-  void readAhead(int64_t id, const RecordsAhead::State& state);
-  Ref<IRow> rowOfNew(IRow& record);
-  Ref<ICursor> openRecorded();
-  IdSet findUnplaced();
-  Ref<ICursor> searchRecords(IFIDSet* ids);
-  Ref<IRow> nextRecorded();
+  bool readAhead(Source& source);
+  bool isLeftOut(const Source& source);
+  Source* nextSource();
+  Ref<IRow> take(Source& source);
   void requireRecords();
   Ref<IRow> rowOf(IRow& record);
   bool isRepeated(IRow& row);
@@ -61,14 +53,11 @@ class EditSearchCursor final : public Implements<EditSearchCursor, ReadingCursor
   SessionSearch search_;
   const uint64_t openedAt_ = edits_->version();
 
-  Ref<ICursor> stored_;    // over the stored rows without records; null after the last one
-  Ref<ICursor> recorded_;  // over the records; null until then, and at the end
-  int64_t fetched_ = 0;    // the number of rows that stored_ has returned
-  int64_t unmatched_ = 0;  // how many records did not match; goes on when skipUnmatched starts the search anew
-  IdSet placed_;           // the edited rows that were returned in the places of their stored rows
-  RecordsAhead ahead_;
+  Source stored_;    // the stored rows without records
+  Source recorded_;  // the records
+  bool isAtEnd_ = false;
   std::optional<SessionRows> rows_;
-  std::unordered_set<std::string> returned_;  // the values of the rows of a DISTINCT search
+  std::set<std::vector<SqlValue>> returned_;  // the values of the rows of a DISTINCT search
 };
 
 // Makes records of the rows that it finds, and edits those.

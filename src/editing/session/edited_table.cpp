@@ -7,7 +7,6 @@
 #include "core/schema/field_in_row.h"
 #include "core/schema/field_lookup.h"
 #include "core/schema/shared_fields.h"
-#include "core/sql/sql.h"
 #include "core/tables/filters.h"
 #include "core/tables/searches.h"
 #include "core/workspace/workspaces.h"
@@ -26,13 +25,6 @@ bool isEditedByWorkspace(ITable& table) noexcept {
 }
 
 Ref<IQueryFilter> filterForRow(int64_t id) { return newFilter(u"*", {}, selections::idSetOf({&id, 1}).get()); }
-
-Ref<IQueryFilter> filterForIds(IQueryFilter* filter, std::u16string_view oidName) {
-  const Ref<IQueryFilter> copy = selections::copyOfFilter(filter);
-  check(copy->put_SubFields(BString(sqlName(oidName))));
-  if (const auto definition = query<IQueryFilterDefinition>(copy)) check(definition->put_PostfixClause(nullptr));
-  return copy;
-}
 
 EditedTable::EditedTable(ITable& edited)
     : table(edited),

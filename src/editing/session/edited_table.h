@@ -1,7 +1,6 @@
 // What an edit session needs to know of the table that it edits.
 #pragma once
 
-#include <string_view>
 #include <vector>
 
 #include <vorn/edit_sessions.h>
@@ -18,8 +17,6 @@ bool isEditedByWorkspace(ITable& table) noexcept;
 
 // Returns a filter for the row with this ObjectID, with all of its fields.
 Ref<IQueryFilter> filterForRow(int64_t id);
-// Returns a copy of the filter that finds the same rows, in any order, and fetches only their ObjectIDs.
-Ref<IQueryFilter> filterForIds(IQueryFilter* filter, std::u16string_view oidName);
 
 // Reads and writes only the stored rows: the table's ITable may lead back to the session.
 class EditedTable {

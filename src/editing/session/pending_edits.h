@@ -59,8 +59,6 @@ class PendingEdits {
   // Returns how many more rows the session has than the table stores; negative because of deleted rows. The delta table
   // must be open. Reads the records only if somebody else may have changed the table or the records.
   int64_t countAdded();
-  // Returns the rows that the session has deleted. The same applies.
-  const IdSet& deleted() { return countAdded(), deleted_; }
   // Like DeltaTable::find, but much faster for a row without a record.
   Ref<IRow> findRecord(int64_t id);
   // The same, but makes a record if there is only a stored row. `delta` is an insert cursor for it, or null.

@@ -2,29 +2,29 @@
 
 #include <fmt/format.h>
 
+#include <algorithm>
 #include <charconv>
 
 #include <vorn/errors.h>
+#include <vorn/time_values.h>
 
 #include "core/schema/column_lookup.h"
 #include "core/schema/field_lookup.h"
 #include "core/sql/sql.h"
+#include "core/sql/sql_values.h"
 #include "core/tables/filters.h"
 #include "core/tables/searches.h"
 #include "core/workspace/workspaces.h"
 #include "framework/text/utf8.h"
 #include "platform/answer.h"
 #include "platform/or_throw.h"
+#include "platform/values/variant.h"
 
 namespace vorn {
 namespace {
 
 // Comparing more ids than this with the records would take longer than many a search.
 constexpr int64_t kFewIds = 1000;
-// Finding so many matching records takes no longer than reading a page.
-constexpr int64_t kFewMatches = 50;
-// Reading a row before the page takes as long as testing this many records.
-constexpr int64_t kRecordsPerSkippedRow = 10;
 
 int64_t limitNumber(const SqlToken& token) {
   int64_t number = 0;
@@ -75,12 +75,17 @@ void takeLimits(IQueryFilter& filter, ITable& table, SessionSearch& search) {
   if (limits) check(limits->SetOffsetAndLimit(-1, search.offset || search.limit >= 0 ? limitOfPagedSearch(table) : -1));
 }
 
-// For the rows that match only since they were edited. In this order, another edit does not move them to another page.
-Ref<IQueryFilter> withIdOrder(IQueryFilter& filter, const EditedTable& table) {
-  const Ref<IQueryFilter> copy = selections::copyOfFilter(&filter);
-  if (const auto definition = query<IQueryFilterDefinition>(copy))
-    check(definition->put_PostfixClause(BString(u"ORDER BY " + columnInClause(table.table, table.oidName.view()))));
-  return copy;
+// Orders a page by ObjectID if it has no other order, so that its rows keep their places while they are edited.
+void orderPage(IQueryFilter& filter, const EditedTable& table) {
+  const auto definition = query<IQueryFilterDefinition3>(&filter);
+  if (!definition) return;
+  int32_t offset = 0, limit = 0;
+  check(definition->GetOffsetAndLimit(&offset, &limit));
+  const BString clause = ask(*definition, &IQueryFilterDefinition::get_PostfixClause);
+  const SqlToken first = SqlTokenizer(clause.view()).next();
+  if (first.isWord(u"LIMIT") || (first.kind == SqlToken::End && (offset > 0 || limit >= 0)))
+    check(definition->put_PostfixClause(
+        BString(u"ORDER BY " + columnInClause(table.table, table.oidName.view()) + u' ' + clause.str())));
 }
 
 // Returns the fields of a DISTINCT search. Returns none for any other one, and for all fields, since ids are distinct.
@@ -113,11 +118,36 @@ IdSet idsAmong(const IdSet& ids, IFIDSet& among) {
   return found;
 }
 
+SqlValue sqlValueOf(const VARIANT& value) {
+  if (const auto whole = wholeNumberOf(value)) return *whole;
+  switch (value.vt) {
+    case VT_EMPTY:
+    case VT_NULL:
+      return {};
+    case VT_R4:
+      return double{value.fltVal};
+    case VT_R8:
+      return value.dblVal;
+    case VT_DATE:
+      return sqlDate(value.date);
+    case VT_BSTR:
+      return toUtf8(view(value.bstrVal));
+  }
+  const auto timestamp = objectIn<ITimestampOffset>(value);
+  if (!timestamp)
+    throw Failure(error::NotSupported, u"A DISTINCT search of a table with pending edits cannot return objects.");
+  return toUtf8(ask(*timestamp, &ITimestampOffset::get_Text).view());
+}
+
 SessionSearch::SessionSearch(PendingEdits& edits, IQueryFilter* given, int32_t which)
     : filter(selections::copyOfFilter(given)) {
-  selections::refuseSubqueriesOnEdits(*filter, [&](const auto& table) { return edits.delta().isEdited(table); });
-  distinctFields = distinctFieldsOf(*filter, edits.table());
-  if (distinctFields.empty()) check(filter->AddField(edits.table().oidName));  // the rows may get records later
+  const EditedTable& table = edits.table();
+  selections::refuseSubqueriesOnEdits(*filter, [&](const auto& name) { return edits.delta().isEdited(name); });
+  distinctFields = distinctFieldsOf(*filter, table);
+  if (distinctFields.empty()) {
+    check(filter->AddField(table.oidName));  // the rows may get records later
+    orderPage(*filter, table);
+  }
   const bool readsStored = which != vornEditSearchTouched && which != vornEditSearchInserted;
   if (readsStored) storedFilter = filter;
   if (!edits.delta().open()) return;
@@ -127,17 +157,63 @@ SessionSearch::SessionSearch(PendingEdits& edits, IQueryFilter* given, int32_t w
   const bool onlyInserts = which == vornEditSearchInserted;
   recordedIds = onlyInserts ? std::make_shared<const IdSet>(edits.delta().findIds(kIsNewRecord)) : edits.recorded();
   const bool hasManyIds =
-      wanted && recordedIds->count() > kFewIds && ask(*wanted, &IFIDSet::Count) > kFewIds && canSkip(edits.table());
+      wanted && recordedIds->count() > kFewIds && ask(*wanted, &IFIDSet::Count) > kFewIds && canSkip(table);
   if (wanted && !hasManyIds) recordedIds = std::make_shared<const IdSet>(idsAmong(*recordedIds, *wanted));
   if (!recordedIds->count() && which != vornEditSearchUntouched) return;
-  takeLimits(*filter, edits.table().table, *this);
+  takeLimits(*filter, table.table, *this);
+  if (which == vornEditSearchAll && distinctFields.empty()) readOrder(table);
   // The client may change its set before the records are searched.
   if (wanted) check(ids->putref_FIDSet((hasManyIds ? selections::copyOfIdSet(*wanted) : fidSetOf(*recordedIds)).get()));
-  keepsPlaces = which == vornEditSearchAll && (offset || limit >= 0) && canSkip(edits.table());
   if (which != vornEditSearchUntouched)
-    recordFilter = edits.delta().filterFor((keepsPlaces ? withIdOrder(*filter, edits.table()) : filter).get(),
-                                           onlyInserts ? kIsShownInsert : kIsShownRecord);
-  if (readsStored) excludeRecorded(edits.table(), hasManyIds ? nullptr : wanted.get());
+    recordFilter = edits.delta().filterFor(filter.get(), onlyInserts ? kIsShownInsert : kIsShownRecord);
+  if (readsStored) excludeRecorded(table, hasManyIds ? nullptr : wanted.get());
+  if (storedFilter && !order.empty() && (offset || limit >= 0)) limitStored(table);
+}
+
+// Reads the ORDER BY clause, and adds the ObjectID to it, so that both searches have the same order.
+void SessionSearch::readOrder(const EditedTable& table) {
+  const auto definition = query<IQueryFilterDefinition>(filter);
+  const std::u16string clause = definition ? ask(*definition, &IQueryFilterDefinition::get_PostfixClause).str() : u"";
+  if (isBlankClause(clause)) return;
+  SqlTokenizer tokens(clause);
+  tokens.next();
+  const SqlToken by = tokens.next();
+  for (const std::u16string& item : splitSqlList({by.text.data() + by.text.size(), clause.data() + clause.size()}))
+    order.push_back(readOrderItem(item, table));
+  if (order.empty() || order.back().field == table.oidField) return;
+  order.push_back({.field = table.oidField});
+  check(definition->put_PostfixClause(BString(clause + u", " + columnInClause(table.table, table.oidName.view()))));
+}
+
+// Throws NotSupported for an order that sqlValueOf does not have.
+SessionSearch::OrderField SessionSearch::readOrderItem(const std::u16string& item, const EditedTable& table) const {
+  const std::vector<std::u16string> columns = SqlClause(item).columns();
+  const std::u16string column = columns.empty() ? u"" : columns.front();
+  const int32_t field = item.starts_with(column) ? findColumn(*table.fields, column) : -1;
+  if (field >= 0) {
+    const vornFieldType type = ask(*fieldAt(*table.fields, field), &IField::get_Type);
+    const bool isConverted = type == vornFieldTypeTimestampOffset && selections::FilterUse(*filter).shiftsTimes;
+    const std::vector<SqlToken> rest = tokensInSql(std::u16string_view(item).substr(column.size()));
+    const bool isDescending = rest[0].isWord(u"DESC");
+    const bool isPlain = rest.size() == 1 || (rest.size() == 2 && (isDescending || rest[0].isWord(u"ASC")));
+    const std::string_view sqlType = sqlColumnType(type);
+    if (isPlain && !isConverted && sqlType != "BLOB") {
+      check(filter->AddField(BString(column)));
+      return {.field = field, .isDescending = isDescending, .isText = sqlType.starts_with("TEXT")};
+    }
+  }
+  throw Failure(error::NotSupported,
+                u"The rows of a table with pending edits cannot be ordered by " + item +
+                    u", but only by fields with numbers, strings or dates, and by timestamps that are not converted.");
+}
+
+bool SessionSearch::comesFirst(IRow& record, IRow& stored) const {
+  for (const OrderField& each : order) {
+    const SqlValue ofRecord = sqlValueOf(valueAt(record, each.field)),
+                   ofStored = sqlValueOf(valueAt(stored, each.field));
+    if (ofRecord != ofStored) return (ofRecord < ofStored) != each.isDescending;
+  }
+  return false;
 }
 
 // Whether the rows can be skipped while they are read. That is impossible if the results have no ids, or if reading a
@@ -148,26 +224,21 @@ bool SessionSearch::canSkip(const EditedTable& table) const {
 
 void SessionSearch::excludeRecorded(const EditedTable& table, IFIDSet* wanted) {
   storedFilter = selections::copyOfFilter(filter.get());
-  if (wanted && !keepsPlaces) {
+  if (wanted) {
     Ref<IFIDSet> rest;
     check(queryOrThrow<IFIDSetOperator>(Ref(wanted))->Difference(fidSetOf(*recordedIds).get(), rest.out()));
     check(queryOrThrow<IQueryFilterFIDSet>(storedFilter)->putref_FIDSet(rest.get()));
     if (ask(*rest, &IFIDSet::Count) == 0) storedFilter = nullptr;
     return;
   }
-  if (wanted) check(queryOrThrow<IQueryFilterFIDSet>(storedFilter)->putref_FIDSet(wanted));
-  if (!keepsPlaces && skipInStore(table, recordedIds)) return;
-  if (canSkip(table))
+  const auto skipping = takesSqliteClauses(table.table) ? query<ISkippedIds>(storedFilter) : nullptr;
+  // Testing each row against an empty set would take time, too.
+  if (skipping)
+    check(skipping->put_SkippedIDs(recordedIds->count() ? recordedIds : nullptr));
+  else if (canSkip(table))
     skippedIds = recordedIds;
   else
     excludeRecordedByClause(table);
-}
-
-bool SessionSearch::skipInStore(const EditedTable& table, const SharedIds& ids) const {
-  const auto skipping = takesSqliteClauses(table.table) ? query<ISkippedIds>(storedFilter) : nullptr;
-  // Testing each row against an empty set would take time, too.
-  if (skipping) check(skipping->put_SkippedIDs(ids->count() ? ids : nullptr));
-  return skipping != nullptr;
 }
 
 void SessionSearch::excludeRecordedByClause(const EditedTable& table) {
@@ -179,45 +250,18 @@ void SessionSearch::excludeRecordedByClause(const EditedTable& table) {
   check(storedFilter->put_WhereClause(BString(bothClauses(clause.view(), isOther))));
 }
 
-bool SessionSearch::testsValues() const {
-  const selections::FilterUse use(*filter);
-  return use.hasWhereClause || use.hasDefinitions || use.testsShape;
-}
-
-IdSet SessionSearch::findStored(const EditedTable& table, const IdSet& ids) const {
-  IdSet found;
-  if (!ids.count()) return found;
-  const Ref<IQueryFilter> asStored = filterForIds(filter.get(), table.oidName.view());
-  check(queryOrThrow<IQueryFilterFIDSet>(asStored)->putref_FIDSet(fidSetOf(ids).get()));
-  for (const int64_t id : selections::readIds(*table.search(asStored.get()))) found.add(id);
-  return found;
-}
-
-SharedIds SessionSearch::findUnmatched(PendingEdits& edits, int64_t most) const {
-  if (!testsValues()) return std::make_shared<const IdSet>(recordedIds->combined(vornSetIntersection, edits.deleted()));
-  const IdSet matches = edits.delta().findIds(recordFilter.get(), most);
-  if (matches.count() == most) return nullptr;
-  return std::make_shared<const IdSet>(recordedIds->combined(vornSetDifference, matches));
-}
-
-bool SessionSearch::skipUnmatched(PendingEdits& edits) const {
-  const SharedIds unmatched = findUnmatched(edits, kFewMatches);
-  return unmatched && skipInStore(edits.table(), unmatched);
-}
-
-void SessionSearch::cutStored(PendingEdits& edits) {
-  const auto definition = query<IQueryFilterDefinition3>(storedFilter);
-  if (!keepsPlaces || !definition || !takesSqliteClauses(edits.table().table)) return;
-  int64_t mostUnmatched = recordedIds->count();
-  const bool isWorthIt = !testsValues() || offset > recordedIds->count() / kRecordsPerSkippedRow;
-  if (isWorthIt && offset <= INT32_MAX && skipInStore(edits.table(), findUnmatched(edits))) {
-    mostUnmatched = 0;
-    skippedInStore = std::exchange(offset, 0);
-  }
-  if (limit >= 0 && limit < kLimitForOrderOfPages - offset - mostUnmatched)
-    storedLimit = offset + limit + mostUnmatched;
-  check(definition->SetOffsetAndLimit(static_cast<int32_t>(skippedInStore),
-                                      storedLimit < 0 ? kLimitForOrderOfPages : static_cast<int32_t>(storedLimit)));
+// Lets SQLite read no more rows than the page may need, and skip those that precede it even if all records do, too. For
+// texts, the columns of other programs may have an order of their own. Then only reading all rows gives the same order
+// on every page.
+void SessionSearch::limitStored(const EditedTable& table) {
+  const auto paged = query<IQueryFilterDefinition3>(storedFilter);
+  if (!paged || skippedIds->count() || !takesSqliteClauses(table.table)) return;
+  const bool canSkip = std::ranges::none_of(order, &OrderField::isText);
+  const int64_t skipped = canSkip ? std::clamp<int64_t>(offset - recordedIds->count(), 0, INT32_MAX) : 0;
+  offset -= skipped;
+  const bool hasEnd = limit >= 0 && limit < kLimitForOrderOfPages - offset;
+  check(paged->SetOffsetAndLimit(static_cast<int32_t>(skipped),
+                                 hasEnd ? static_cast<int32_t>(offset + limit) : kLimitForOrderOfPages));
 }
 
 }  // namespace vorn

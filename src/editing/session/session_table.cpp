@@ -13,8 +13,7 @@ namespace {
 constexpr int64_t kFewRows = 100;
 
 int64_t countUntouched(const EditedTable& table, const SessionSearch& search) {
-  if (!search.skippedIds->count() || search.skipInStore(table, search.skippedIds))
-    return table.count(search.storedFilter.get());
+  if (!search.skippedIds->count()) return table.count(search.storedFilter.get());
   check(search.storedFilter->put_SubFields(table.oidName));
   const auto rows = table.search(search.storedFilter.get());
   int64_t count = 0;
