@@ -88,8 +88,9 @@ struct IClauseTimeLimit : IUnknown {
 // More settings of the same filter object. The postfix clause follows the where clause and must begin with ORDER,
 // GROUP or LIMIT, as in ORDER BY Height DESC. The prefix clause precedes the fields: DISTINCT or ALL.
 //
-// While a table of a folder workspace has pending edits, these fail with error::NotSupported: GROUP BY, expressions and
-// collations after ORDER BY, expressions after LIMIT and OFFSET, and DISTINCT for fields that hold objects.
+// While a table of a folder workspace has pending edits, these fail with error::NotSupported: GROUP BY, ORDER BY for
+// anything but fields with numbers, strings or dates, expressions after LIMIT and OFFSET, and DISTINCT for fields that
+// hold objects.
 struct IQueryFilterDefinition : IUnknown {
   static constexpr Guid iid{"90F3C7CA-30D5-454B-AB33-FB869991EDFE"};
   virtual HRESULT get_PostfixClause(BSTR* clause) noexcept = 0;
