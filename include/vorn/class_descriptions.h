@@ -1,4 +1,6 @@
-// Class descriptions supply the defaults for a new table or feature class. Tools find them by component category.
+// Class descriptions supply the defaults for a new table or feature class. They are the classes of the component
+// category CATID_ObjectClassDescriptions: QxGetClassOfCategory (unknown.h) lists them, and QxRegisterClassInCategory
+// adds a host's own.
 #pragma once
 
 #include <vorn/schema.h>

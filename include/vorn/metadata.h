@@ -164,8 +164,9 @@ struct IXmlPropertySetEdit : IUnknown {
 
 struct IUID;
 
-// Writes facts about a dataset into its metadata. Synchronizers are the classes of CATID_MetadataSynchronizers.
-// CLSID_MetadataSynchronizer implements this interface too, and passes each fact on to all enabled synchronizers.
+// Writes facts about a dataset into its metadata. Synchronizers are the classes of CATID_MetadataSynchronizers;
+// metadata_sync.h shows how to add one. CLSID_MetadataSynchronizer implements this interface too, and passes each fact
+// on to all enabled synchronizers.
 struct IMetadataSynchronizer : IUnknown {
   static constexpr Guid iid{"6A07CA46-9575-4CFC-A0D4-F2C8F9D30569"};
   virtual HRESULT get_Name(BSTR* name) noexcept = 0;

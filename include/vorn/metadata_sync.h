@@ -3,6 +3,11 @@
 // A dataset describes itself to the helper (CLSID_FGDCSynchronizationHelper), which turns the description into facts.
 // A fact is a name, such as "DDExtent" or "Entity[0]", and a value. The manager (CLSID_MetadataSynchronizer) passes
 // each fact to the enabled synchronizers, which write it into the document; see IMetadataSynchronizer in metadata.h.
+//
+// To add a synchronizer, register its class with QxRegisterClassFactory, and then with QxRegisterClassInCategory in
+// CATID_MetadataSynchronizers. Each thread has its own manager, which reads this list only once, when the thread first
+// synchronizes metadata. So register at the start of the program. The manager keeps the synchronizers that it has
+// created until the thread ends, so their code must stay loaded.
 #pragma once
 
 #include <vorn/metadata.h>
@@ -34,8 +39,8 @@ struct IMetadataSynchronizerImpl : IUnknown {
   virtual HRESULT get_SyncMode(int32_t* mode) noexcept = 0;
 };
 
-// Lists the synchronizers and switches them on and off. Each thread has its own manager, which reads the switches from
-// the user's settings when it is created. An index outside the list gives E_INVALIDARG.
+// Lists the synchronizers and switches them on and off. The manager reads the switches from the user's settings when it
+// is created. An index outside the list gives E_INVALIDARG.
 struct IMetadataSynchronizerManager : IUnknown {
   static constexpr Guid iid{"7D41E96F-9216-4F4B-9F9D-7A524AECFBCC"};
   virtual HRESULT get_Count(int32_t* count) noexcept = 0;

@@ -104,6 +104,8 @@ class ObjectMap {
 
 // Visits the rows of every library, newest first, until `visit` returns false. Loads the main library if it is missing.
 void forEachClass(const std::function<bool(const ClassRow&)>& visit);
+// Returns the classes that hosts have put into a component category. classesOfCategory (system/registry.h) lists all.
+std::vector<Guid> hostClassesOfCategory(const Guid& category);
 // Changes whenever an ObjectMap is created or destroyed. Caches of class lookups use it to detect staleness.
 uint32_t classTableChanges() noexcept;
 // Returns the number of live objects and locks, summed over all ObjectMaps.

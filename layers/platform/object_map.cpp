@@ -11,6 +11,7 @@
 #include "platform/class_factory.h"
 #include "platform/class_table.h"
 #include "platform/failure.h"
+#include "platform/system/registry.h"
 
 namespace vorn {
 namespace {
@@ -57,8 +58,13 @@ struct HostFactories {
   struct Hash {
     size_t operator()(const Guid& id) const noexcept { return id.Data1; }
   };
+  struct InCategory {
+    Guid category, clsid;
+    bool operator==(const InCategory&) const = default;
+  };
   std::shared_mutex lock;
   std::unordered_map<Guid, Ref<IClassFactory>, Hash> byClass;
+  std::vector<InCategory> categories;  // in the order of registration
 
   Ref<IClassFactory> find(const Guid& clsid) noexcept {
     std::shared_lock reading(lock);
@@ -134,6 +140,14 @@ bool ObjectMap::canUnload() const noexcept {
   return lockCount_.load() <= 0;
 }
 
+std::vector<Guid> hostClassesOfCategory(const Guid& category) {
+  std::vector<Guid> classes;
+  std::shared_lock reading(hostFactories.lock);
+  for (const auto& each : hostFactories.categories)
+    if (each.category == category) classes.push_back(each.clsid);
+  return classes;
+}
+
 void forEachClass(const std::function<bool(const ClassRow&)>& visit) {
   loadMainLibrary();
   loadedMaps.newestFirst([&](const ObjectMap& map) { return std::ranges::all_of(map.rows(), visit); });
@@ -173,7 +187,29 @@ HRESULT QxUnregisterClassFactory(const Guid& clsid) noexcept {
   decltype(hostFactories.byClass)::node_type removed;  // released after the lock, because that runs the host's code
   std::lock_guard changing(hostFactories.lock);
   removed = hostFactories.byClass.extract(clsid);
+  std::erase_if(hostFactories.categories, [&](const auto& each) { return each.clsid == clsid; });
   return removed ? S_OK : REGDB_E_CLASSNOTREG;
+}
+
+HRESULT QxRegisterClassInCategory(const Guid& clsid, const Guid& category) noexcept {
+  return guard([&] {
+    std::lock_guard changing(hostFactories.lock);
+    if (!hostFactories.byClass.contains(clsid)) return REGDB_E_CLASSNOTREG;
+    const HostFactories::InCategory added{category, clsid};
+    if (!std::ranges::count(hostFactories.categories, added)) hostFactories.categories.push_back(added);
+    return S_OK;
+  });
+}
+
+HRESULT QxGetClassOfCategory(const Guid& category, int32_t index, Guid* clsid) noexcept {
+  if (!clsid) return E_POINTER;
+  if (index < 0) return E_INVALIDARG;
+  return guard([&] {
+    const std::vector<Guid> classes = classesOfCategory(category);
+    if (index >= std::ssize(classes)) return S_FALSE;
+    *clsid = classes[index];
+    return S_OK;
+  });
 }
 
 }  // namespace vorn

@@ -62,5 +62,39 @@ TEST(ClassDescriptionsTest, ANewFeatureClassHoldsPolygons) {
   EXPECT_EQ(ask(*ask(*shape, &IField::get_GeometryDef), &IGeometryDef::get_GeometryType), vornGeometryPolygon);
 }
 
+std::vector<Guid> listDescriptions() {
+  std::vector<Guid> classes;
+  for (Guid clsid; QxGetClassOfCategory(CATID_ObjectClassDescriptions, std::ssize(classes), &clsid) == S_OK;)
+    classes.push_back(clsid);
+  return classes;
+}
+
+TEST(ClassDescriptionsTest, AreListedWithThoseOfHosts) {
+  constexpr Guid kOfHost{"5A9C1D10-0000-4000-8000-0000000000D1"};
+  struct Factory final : IClassFactory {
+    HRESULT QueryInterface(const Guid&, void**) noexcept override { return E_NOINTERFACE; }
+    uint32_t AddRef() noexcept override { return 2; }
+    uint32_t Release() noexcept override { return 1; }
+    HRESULT CreateInstance(IUnknown*, const Guid&, void**) noexcept override { return E_NOTIMPL; }
+    HRESULT LockServer(int32_t) noexcept override { return S_OK; }
+  } factory;
+  std::vector expected{CLSID_ObjectClassDescription, CLSID_FeatureClassDescription};
+  EXPECT_EQ(QxRegisterClassInCategory(kOfHost, CATID_ObjectClassDescriptions), REGDB_E_CLASSNOTREG);
+  EXPECT_EQ(listDescriptions(), expected);
+
+  ASSERT_EQ(QxRegisterClassFactory(kOfHost, &factory), S_OK);
+  for (int times = 0; times < 2; ++times)
+    EXPECT_EQ(QxRegisterClassInCategory(kOfHost, CATID_ObjectClassDescriptions), S_OK);
+  expected.push_back(kOfHost);
+  EXPECT_EQ(listDescriptions(), expected);
+  expected.pop_back();
+  EXPECT_EQ(QxUnregisterClassFactory(kOfHost), S_OK);
+  EXPECT_EQ(listDescriptions(), expected);
+
+  Guid clsid;
+  EXPECT_EQ(QxGetClassOfCategory(CATID_ObjectClassDescriptions, -1, &clsid), E_INVALIDARG);
+  EXPECT_EQ(QxGetClassOfCategory(CATID_ObjectClassDescriptions, 2, &clsid), S_FALSE);
+}
+
 }  // namespace
 }  // namespace vorn

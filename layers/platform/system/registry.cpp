@@ -313,11 +313,14 @@ std::vector<Guid> classesOfCategory(const Guid& category) {
         classes.push_back(clsid);
     }
   }));
+  const auto add = [&](const Guid& clsid) {
+    if (!std::ranges::count(classes, clsid)) classes.push_back(clsid);
+  };
   forEachClass([&](const ClassRow& row) {
-    if (row.category && *row.category == category && !std::ranges::count(classes, row.clsid))
-      classes.push_back(row.clsid);
+    if (row.category && *row.category == category) add(row.clsid);
     return true;
   });
+  std::ranges::for_each(hostClassesOfCategory(category), add);
   return classes;
 }
 

@@ -34,7 +34,8 @@ std::u16string GetRegString(std::u16string_view root, std::u16string_view key, s
 // CoTaskMemFree.
 HRESULT ProgIDFromCLSID(const Guid& clsid, char16_t** progId) noexcept;
 // Returns the classes that are registered in a component category, then the others that a class table of this process
-// lists in it. So a host finds the classes of a library that it links, even if the library was never registered.
+// lists in it, and last those of QxRegisterClassInCategory. So a host finds the classes of a library that it links,
+// even if the library was never registered.
 std::vector<Guid> classesOfCategory(const Guid& category);
 
 // An in-memory copy of the registry. Keys are addressed by their full names, including the root:
