@@ -27,17 +27,17 @@ struct Guid {
     for (size_t i = 0; i < 8; ++i) Data4[i] = static_cast<uint8_t>(digits(text + (i < 2 ? 19 : 20) + 2 * i, 2));
   }
 
+  // QueryInterface compares many ids, and most differ in the first half already.
   friend constexpr bool operator==(const Guid& a, const Guid& b) {
-    if (std::is_constant_evaluated()) {
-      for (int i = 0; i < 8; ++i)
-        if (a.Data4[i] != b.Data4[i]) return false;
-      return a.Data1 == b.Data1 && a.Data2 == b.Data2 && a.Data3 == b.Data3;
-    }
-    return std::memcmp(&a, &b, sizeof a) == 0;
+    const auto left = std::bit_cast<Halves>(a), right = std::bit_cast<Halves>(b);
+    return left.first == right.first && left.second == right.second;
   }
   friend bool operator<(const Guid& a, const Guid& b) { return std::memcmp(&a, &b, sizeof a) < 0; }
 
  private:
+  struct Halves {
+    uint64_t first, second;
+  };
   static constexpr uint32_t digits(const char* text, int count) {
     uint32_t value = 0;
     for (int i = 0; i < count; ++i) value = value << 4 | digit(text[i]);

@@ -59,8 +59,9 @@ HRESULT tearOff(Unknown& owner, void** out) noexcept {
 HRESULT Unknown::QueryInterface(const Guid& iid, void** out) noexcept {
   if (!out) return E_POINTER;
   *out = nullptr;
-  // No list contains IUnknown, so searching a long one for it would only take time.
-  if (iid == IUnknown::iid || !findInterface(iid, out)) return InternalQueryInterface(iid, out);
+  // No list contains these two ids, so searching a long one for them would only take time.
+  if (iid == IUnknown::iid || iid == implementationId || !findInterface(iid, out))
+    return InternalQueryInterface(iid, out);
   if (!*out) return E_NOINTERFACE;
   controlling()->AddRef();
   return S_OK;
