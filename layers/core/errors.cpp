@@ -8,6 +8,14 @@
 #include "framework/text/utf8.h"
 
 namespace vorn {
+namespace {
+
+std::u16string nameRow(std::u16string_view className, std::optional<int64_t> oid) {
+  const std::string name = toUtf8(MerivalUtil::GetUnQualifiedNameForServer(className));
+  return toUtf16(oid ? fmt::format("class name: {}, oid: {}", name, *oid) : fmt::format("class name: {}", name));
+}
+
+}  // namespace
 
 HRESULT FdaCoreUtil::ChainError(HRESULT result, const Guid& iid, std::u16string_view text) noexcept {
   if (const auto manager = create<IFDOErrorManager>(CLSID_FdoErrorManager))
@@ -16,8 +24,11 @@ HRESULT FdaCoreUtil::ChainError(HRESULT result, const Guid& iid, std::u16string_
 }
 
 std::u16string rowText(std::u16string_view className, std::optional<int64_t> oid) {
-  const std::string name = toUtf8(MerivalUtil::GetUnQualifiedNameForServer(className));
-  return toUtf16(oid ? fmt::format(" (class name: {}, oid: {})", name, *oid) : fmt::format(" (class name: {})", name));
+  return u" (" + nameRow(className, oid) + u")";
+}
+
+void throwRowNotFound(std::u16string_view className, int64_t oid) {
+  throw Failure(error::RowNotFound, nameRow(className, oid));
 }
 
 }  // namespace vorn

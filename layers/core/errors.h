@@ -20,6 +20,7 @@ HRESULT ChainError(HRESULT result, const Guid& iid, std::u16string_view text = {
 
 // Returns a message suffix that names the class and, if an ObjectID is given, the row.
 std::u16string rowText(std::u16string_view className, std::optional<int64_t> oid);
+[[noreturn]] void throwRowNotFound(std::u16string_view className, int64_t oid);
 
 // Whether a host's object, such as the table of a back end, does not support what was asked.
 constexpr bool isUnsupported(HRESULT result) noexcept { return result == E_NOTIMPL || result == error::NotSupported; }

@@ -167,6 +167,7 @@ TEST_F(CacheRefreshTest, AMissingColumnOrTableIsAnErrorExceptForExtendedReplicas
   ASSERT_EQ(table->DeleteField(fieldOf(table, u"Owner").get()), S_OK);
   BString name;
   EXPECT_EQ(networks->GetNameByID(1, name.out()), error::FieldNotFound);
+  EXPECT_THAT(lastError(), testing::HasSubstr("[Owner]"));
 
   run("INSERT INTO GDB_ReplicasEx (ID) VALUES (1)");
   const auto rasters = cacheOf(vornSCRasterCatalogs), extended = cacheOf(vornSCReplicasEx);

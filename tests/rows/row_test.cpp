@@ -270,7 +270,7 @@ TEST_F(RowTest, ADeletedRowRefusesAccess) {
   EXPECT_EQ(nameOf(other), u"Harbour Road") << "a row that was read before keeps its values";
   put(other, kName, u"Quay");
   EXPECT_EQ(other->Store(), error::RowNotFound);
-  EXPECT_EQ(messages()[0], "A requested row object could not be located. [ (class name: Streets, oid: 1)]");
+  EXPECT_EQ(messages()[0], "A requested row object could not be located. [class name: Streets, oid: 1]");
   EXPECT_EQ(other->Delete(), error::RowNotFound);
   EXPECT_EQ(nameOf(other), u"Quay");
 }

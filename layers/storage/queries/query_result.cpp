@@ -127,7 +127,7 @@ HRESULT QueryResult::get_CLSID(IUID** clsid) noexcept {
 HRESULT QueryResult::GetRow(int64_t oid, IRow** row) noexcept {
   return produce<ITable>(row, [&] {
     Ref<IRow> found;
-    if (!fetchRow(*rowsById({oid}, false), found)) throw Failure(error::RowNotFound, rowText(name_, oid));
+    if (!fetchRow(*rowsById({oid}, false), found)) throwRowNotFound(name_, oid);
     return found;
   });
 }

@@ -72,7 +72,7 @@ int Table::requireField(std::u16string_view name) const {
 }
 
 void Table::requireRow(bool exists, int64_t id) const {
-  if (!exists) throw Failure(error::RowNotFound, rowText(schema_->name, id));
+  if (!exists) throwRowNotFound(schema_->name, id);
 }
 
 }  // namespace vorn::storage

@@ -53,8 +53,9 @@ std::u16string pathIn(const BString& container, const BString& name) {
 void requirePathName(ICatalogItem& item) {
   const BString name = ask(item, &ICatalogItem::get_Name);
   if (isReplicatedDataset(ask(item, &ICatalogItem::get_Type))) return;
-  if (name.empty() || name.view().find(u'\\') != std::u16string_view::npos)
-    throw Failure(error::InvalidName, u"An item in a container needs a name without a backslash: " + name.str());
+  if (name.empty()) throw Failure(error::InvalidName, u"The item has no name.");
+  if (name.view().find(u'\\') != std::u16string_view::npos)
+    throw Failure(error::InvalidName, u"The name of an item must not contain a backslash: " + name.str());
 }
 
 uint32_t changedColumnsOf(ICatalogItem& item) {

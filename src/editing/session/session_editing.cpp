@@ -136,8 +136,7 @@ int64_t findRecordToEdit(PendingEdits& pending, IRowBuffer& row, Ref<IRow>& reco
   if (!id) throw Failure(error::RowNotFound, u"The row has no ObjectID.");
   pending.startEditing();
   record = pending.findRecord(*id);
-  if (record && pending.delta().isDeleted(*record))
-    throw Failure(error::RowNotFound, rowText(pending.table().name.view(), *id));
+  if (record && pending.delta().isDeleted(*record)) throwRowNotFound(pending.table().name.view(), *id);
   return *id;
 }
 
@@ -154,7 +153,7 @@ HRESULT SessionEditing::InsertDeltaUpdate(IRowBuffer* row, IRowBuffer* fallback,
     if (record)
       pending.update(*record, *row, fallback);
     else if (!pending.updateStored(id, *row, fallback, delta))
-      throw Failure(error::RowNotFound, rowText(pending.table().name.view(), id));
+      throwRowNotFound(pending.table().name.view(), id);
   });
 }
 
@@ -166,7 +165,7 @@ HRESULT SessionEditing::InsertDeltaCopy(IRowBuffer* row, ICursor* delta) noexcep
     Ref<IRow> record;
     const int64_t id = findRecordToEdit(pending, *row, record);
     if (!record) record = pending.findOrMakeRecord(id, delta);
-    if (!record) throw Failure(error::RowNotFound, rowText(pending.table().name.view(), id));
+    if (!record) throwRowNotFound(pending.table().name.view(), id);
     pending.remove(*record);
   });
 }

@@ -130,9 +130,9 @@ HRESULT QueryTable::GetRow(int64_t oid, IRow** row) noexcept {
     requireIds();
     Ref<IRow> found;
     if (open_.ids) {
-      if (!open_.ids->canFind(oid)) throw Failure(E_FAIL, rowText(open_.name, oid));
+      if (!open_.ids->canFind(oid)) throw Failure(E_FAIL, u"No row can have this ObjectID." + rowText(open_.name, oid));
       found = open_.ids->find(oid);
-      if (!found) throw Failure(error::RowNotFound, rowText(open_.name, oid));
+      if (!found) throwRowNotFound(open_.name, oid);
     } else {
       check(open_.result->GetRow(oid, found.out()));
     }

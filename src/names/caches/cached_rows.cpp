@@ -106,7 +106,7 @@ void CachedRows::locateColumns(ICursor& cursor, std::u16string_view optionalColu
   for (const system_columns::Column& column : columns_) {
     int32_t field = -1;
     check(cursor.FindField(BString(column.name), &field));
-    if (field < 0 && column.name != optionalColumn) throw Failure(error::FieldNotFound);
+    if (field < 0 && column.name != optionalColumn) throw Failure(error::FieldNotFound, column.name);
     fieldOfColumn_.push_back(field);
   }
 }

@@ -150,7 +150,7 @@ HRESULT RowStore::RequireStoredValues() noexcept {
     Ref<IRow> stored;
     check(table->GetRow(record().oid(), stored.out()));
     if (!entry<RowChanges>().isStillStoredIn(*stored))
-      throw Failure(error::RowNotFound, u"What was stored was taken back. Read the row again: " + record().rowText());
+      throw Failure(error::RowNotFound, u"What was stored was taken back. Read the row again." + record().rowText());
   });
 }
 
