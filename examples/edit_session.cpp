@@ -14,7 +14,8 @@ static double heightOf(const Ref<ITable>& trees, int64_t id) {
 }
 
 int main() {
-  // Workspaces of this type keep the edits of a session apart from the stored rows until they are saved.
+  // Workspaces of this type keep updates and deletions apart from the stored rows until they are saved. Others can see
+  // inserted rows at once.
   const auto workspace = town::build("build/edit_session.db", CLSID_FolderWorkspaceFactory);
   const auto trees = town::openTable(workspace, u"Trees");
   const auto edits = as<IWorkspaceEdit2>(workspace);

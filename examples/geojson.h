@@ -106,9 +106,14 @@ class FeatureHandler final : public IJSONElementHandler {
     return S_OK;
   }
   HRESULT OnElement(IJSONObject*, const VARIANT* element) noexcept override {
+    ++number_;
     try {
       take_(objectOf(*element));
       return S_OK;
+    } catch (const Error& error) {
+      exception =
+          std::make_exception_ptr(Error(error.code, "Feature " + std::to_string(number_) + ": " + error.what()));
+      return E_ABORT;
     } catch (...) {
       exception = std::current_exception();
       return E_ABORT;
@@ -118,6 +123,7 @@ class FeatureHandler final : public IJSONElementHandler {
 
  private:
   const Take& take_;
+  int64_t number_ = 0;  // of the feature, from 1
 };
 
 inline void readFeatures(const std::filesystem::path& file, const FeatureHandler::Take& take) {

@@ -35,7 +35,8 @@ struct Neighbour {
 // that only these are read, however large the class is.
 //
 // Both must be in metres. For a class with longitudes and latitudes, such as that of geojson.cpp, call
-// putref_OutputSpatialReference of the filter with a system in metres, and give the place in that system.
+// putref_OutputSpatialReference of the filter with an equidistant system around the place, which spatial_reference.h
+// shows how to make. The place is then {0, 0}.
 static std::vector<Neighbour> nearest(const Ref<ITable>& points, WKSPoint place, size_t wanted) {
   constexpr double kFarthest = 1e8;  // in metres
   std::vector<Neighbour> found;

@@ -88,6 +88,9 @@ struct IClauseTimeLimit : IUnknown {
 // More settings of the same filter object. The postfix clause follows the where clause and must begin with ORDER,
 // GROUP or LIMIT, as in ORDER BY Height DESC. The prefix clause precedes the fields: DISTINCT or ALL.
 //
+// ORDER BY puts strings in the order of their characters' codes, so that "Łódź" follows "Zürich". CLSID_TableSort can
+// sort them as the user's language does, after ITableSortImpl::put_AllowDatabaseSort(VARIANT_FALSE).
+//
 // While a table of a folder workspace has pending edits, these fail with error::NotSupported: GROUP BY, ORDER BY for
 // anything but fields with numbers, strings or dates, expressions after LIMIT and OFFSET, and DISTINCT for fields that
 // hold objects.
@@ -226,6 +229,9 @@ enum vornSearchOrder : int32_t { vornSearchOrderSpatial = 0, vornSearchOrderAttr
 // what the class stores beyond that edge, such as a longitude beyond 180 degrees, or an x beyond 20,037,509 metres in
 // Web Mercator. In a projected class, a point exactly on the edge of the map touches a filter around it, rather than
 // being within it.
+//
+// Longitudes do not go on across the 180th meridian: a window from 170 to -170 covers the rest of the earth, and not
+// the part around Fiji. For that, use a polygon with two rings, from 170 to 180 and from -180 to -170.
 struct ISpatialFilter : IQueryFilter {
   static constexpr Guid iid{"FDFEBD94-ED75-11D0-9A95-080009EC734B"};
   virtual HRESULT get_SearchOrder(vornSearchOrder* order) noexcept = 0;
