@@ -28,8 +28,9 @@
 //
 // Searches with ORDER BY return the rows in the order that they will have once the edits are saved. With an offset or a
 // limit but no order, rows come in the order of their ObjectIDs, so that clients can read and edit a table page by
-// page. All other searches, and those with DISTINCT, return the rows without pending edits first. If the table's
-// database or the collation of a column does not order values as SQLite does, edited rows may come in other places.
+// page. All other searches, and those for DISTINCT values without ORDER BY, return the rows without pending edits
+// first. If the table's database or the collation of a column does not order values as SQLite does, edited rows may
+// come in other places.
 //
 // While there are pending edits, GROUP BY fails with error::NotSupported, and so do ORDER BY for anything but fields
 // with numbers, strings or dates, DISTINCT for fields that hold objects, expressions after LIMIT and OFFSET, and

@@ -5,9 +5,8 @@
 //   error::ColumnNotFound, error::InvalidSql or error::SqlWithComments. They can only form one reading statement.
 // - A field is named Column in a query over one table, and Table.Column in a query over several. ICursor::FindField
 //   accepts both forms. The type of an expression is inferred from its values.
-// - The field list * includes the hidden key of a table without an ObjectID (see IWorkspace::ExecuteSQL), so the rows
-// of
-//   two such tables are never equal. Name the columns in queries with UNION or INTERSECT, and avoid NATURAL JOIN.
+// - The field list * includes the hidden key of a table without an ObjectID (see IWorkspace::ExecuteSQL). UNION,
+//   INTERSECT and NATURAL JOIN compare it, too, so name the columns there.
 // - If the query or one of its views unites tables with UNION, a field has neither a domain nor a coordinate system.
 //   Its type is that of the column in one of the tables, except that numbers are BigInteger or Double. Reading a value
 //   that does not fit fails with error::ValueTypeMismatch.

@@ -281,16 +281,16 @@ struct IWorkspaceEditState : Unused<IUnknown, 3, 4> {
 //   the inserted ones, but no other edits.
 //   Searches with ORDER BY return the rows in the order that they will have once the edits are saved. With an offset or
 //   a limit but no order, rows come in the order of their ObjectIDs, so that clients can read and edit a table page by
-//   page. All other searches, and those with DISTINCT, return the edited rows last. GROUP BY, ORDER BY for anything but
-//   fields with numbers, strings or dates, and subqueries that read a table with pending edits fail with
-//   error::NotSupported.
+//   page. All other searches, and those for DISTINCT values without ORDER BY, return the edited rows last. GROUP BY,
+//   ORDER BY for anything but fields with numbers, strings or dates, and subqueries that read a table with pending
+//   edits fail with error::NotSupported.
 // - The fields of an edited row that were not edited keep the values that they had when the row was first edited.
 //   Saving keeps what others have changed in them meanwhile.
 // - An edit outside an operation cannot be undone. But undoing or redoing an operation replaces later values of the
 //   fields that the operation has changed, unless that would break a unique index (error::DatabaseError).
 // - No transaction is open, and each edit commits by itself. Clients can group edits in transactions, which takes a
 //   fraction of the time for many edits. They must be ended before an undo, a redo and the end of the session. After an
-//   abort, a cursor that was opened in the transaction may fail or leave out rows.
+//   abort, a cursor that was opened or read in the transaction may fail or leave out rows.
 // - Rows may be edited while a search of their table is open. But once edits of the table are undone, redone or
 //   aborted, or the session has ended, the search fails with error::CursorInvalidated.
 // - If saving fails, as with edits that break a new unique index, the session goes on. If the process ends, the edits

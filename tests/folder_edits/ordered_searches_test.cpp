@@ -99,6 +99,45 @@ TEST(OrderedSearchesTest, ReturnRowsInTheOrderThatTheyHaveOnceTheEditsAreSaved) 
   }
 }
 
+TEST(OrderedSearchesTest, SortDistinctValues) {
+  const Folder folder;
+  const auto workspace = newFolderWorkspace(folder);
+  const auto trees = plantTrees(workspace, 6);
+  check(editOf(workspace)->StartEditing());
+  setHeights(trees, among({2, 5}), 199);
+  setHeights(trees, among({3}), -1);
+  const auto filter = ordered(u"", u"ORDER BY Height DESC");
+  check(filter->put_SubFields(BString(u"Height")));
+  check(query<IQueryFilterDefinition2>(filter)->put_PrefixClause(BString(u"DISTINCT")));
+  const auto read = [&](int32_t offset, int32_t limit) {
+    check(query<IQueryFilterDefinition3>(filter)->SetOffsetAndLimit(offset, limit));
+    std::vector<int32_t> heights;
+    const auto found = search(trees, filter);
+    for (Ref<IRow> row; fetchRow(*found, row);) heights.push_back(valueOf(row, kHeight).lVal);
+    return heights;
+  };
+  const auto all = read(-1, -1), first = read(0, 1), last = read(3, 9);
+  ASSERT_EQ(editOf(workspace)->StopEditing(VARIANT_TRUE), S_OK) << lastError();
+  EXPECT_EQ(all, read(-1, -1));
+  EXPECT_EQ(first, read(0, 1));
+  EXPECT_EQ(last, read(3, 9));
+}
+
+// The cursor has read the edited row ahead, because it merges two searches.
+TEST(OrderedSearchesTest, ReturnNoValueThatWasRolledBack) {
+  const Folder folder;
+  const auto workspace = newFolderWorkspace(folder);
+  const auto trees = plantTrees(workspace, 3);
+  check(editOf(workspace)->StartEditing());
+  setHeights(trees, among({2}), 33);
+  const auto found = search(trees, ordered(u"", u"ORDER BY OBJECTID"), false);
+  check(query<ITransactions>(workspace)->StartTransaction());
+  setHeights(trees, among({2}), 99);
+  EXPECT_EQ(oidOf(next(found)), 1);
+  check(query<ITransactions>(workspace)->AbortTransaction());
+  EXPECT_EQ(valueOf(next(found), kHeight).lVal, 33);
+}
+
 TEST(OrderedSearchesTest, RefuseOrdersThatPendingEditsCannotFollow) {
   const Folder folder;
   const auto workspace = newFolderWorkspace(folder);

@@ -45,7 +45,7 @@ EditSearchCursor::EditSearchCursor(SharedEdits edits, IQueryFilter* filter, bool
 // Makes sure that the next row of the source has been read. Returns false if there is none.
 bool EditSearchCursor::readAhead(Source& source) {
   while (source.rows && !source.next) {
-    source.readAt = edits_->version();
+    source.readAt = state();
     if (!fetchRow(*source.rows, source.next))
       source.rows = nullptr;
     else if (isLeftOut(source))
@@ -72,10 +72,10 @@ EditSearchCursor::Source* EditSearchCursor::nextSource() {
 // Returns the next row of the source with the values that it has now, or null if it was deleted.
 Ref<IRow> EditSearchCursor::take(Source& source) {
   Ref<IRow> row = std::exchange(source.next, nullptr);
-  const bool isRecord = &source == &recorded_, isCurrent = source.readAt == edits_->version();
-  const bool mayHaveRecord =
-      edits_->version() != openedAt_ && edits_->delta().isLocked() && search_.distinctFields.empty();
+  const bool isRecord = &source == &recorded_, isCurrent = source.readAt == state();
   if (isCurrent && isRecord) return rowOf(*row);
+  if (!isRecord && !search_.distinctFields.empty()) return row;  // it has no id
+  const bool mayHaveRecord = edits_->version() != openedAt_ && edits_->delta().isLocked();
   if (isCurrent && !mayHaveRecord) return row;
   const int64_t id = ask(*row, &IRow::get_OID);
   const bool hasRecord = edits_->delta().open() && edits_->findRecord(id);

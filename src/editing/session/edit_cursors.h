@@ -15,8 +15,8 @@ namespace vorn {
 using SharedEdits = std::shared_ptr<PendingEdits>;
 
 // Returns the stored rows without records, and the rows of the records. If the filter has an order, an offset or a
-// limit, the two are merged in the order that the rows will have once the edits are saved. Otherwise, and if the search
-// is DISTINCT, the rows of the records come last.
+// limit, the two are merged in the order that the rows will have once the edits are saved. Otherwise, and if a DISTINCT
+// search has no order, the rows of the records come last.
 //
 // Further edits may be made while the cursor is open. Like a search of a stored table, it then returns each row once,
 // with the values that the row has when the cursor reaches it. But the edited rows, and those behind them, may be out
@@ -31,12 +31,19 @@ class EditSearchCursor final : public Implements<EditSearchCursor, ReadingCursor
   Ref<IRow> nextRow();
 
  private:
+  // The version of the edits and the number of rollbacks. If they have changed, a row that was read may be outdated.
+  using State = std::pair<uint64_t, std::optional<uint64_t>>;
   // One of the two searches.
   struct Source {
-    Ref<ICursor> rows;    // null after the last row, or if there is nothing to search for
-    Ref<IRow> next;       // the row that was read last, unless it was returned
-    uint64_t readAt = 0;  // the version of the edits then
+    Ref<ICursor> rows;  // null after the last row, or if there is nothing to search for
+    Ref<IRow> next;     // the row that was read last, unless it was returned
+    State readAt{};
   };
+
+  // Without an order, no row waits until another one was returned, so rollbacks do not matter.
+  State state() const {
+    return {edits_->version(), search_.order.empty() ? std::nullopt : edits_->delta().rollbacks()};
+  }
 
   bool readAhead(Source& source);
   bool isLeftOut(const Source& source);

@@ -161,7 +161,7 @@ SessionSearch::SessionSearch(PendingEdits& edits, IQueryFilter* given, int32_t w
   if (wanted && !hasManyIds) recordedIds = std::make_shared<const IdSet>(idsAmong(*recordedIds, *wanted));
   if (!recordedIds->count() && which != vornEditSearchUntouched) return;
   takeLimits(*filter, table.table, *this);
-  if (which == vornEditSearchAll && distinctFields.empty()) readOrder(table);
+  if (which == vornEditSearchAll) readOrder(table);
   // The client may change its set before the records are searched.
   if (wanted) check(ids->putref_FIDSet((hasManyIds ? selections::copyOfIdSet(*wanted) : fidSetOf(*recordedIds)).get()));
   if (which != vornEditSearchUntouched)
@@ -170,7 +170,8 @@ SessionSearch::SessionSearch(PendingEdits& edits, IQueryFilter* given, int32_t w
   if (storedFilter && !order.empty() && (offset || limit >= 0)) limitStored(table);
 }
 
-// Reads the ORDER BY clause, and adds the ObjectID to it, so that both searches have the same order.
+// Reads the ORDER BY clause, and adds the ObjectID to it, so that both searches have the same order. The rows of a
+// DISTINCT search have none, but are different anyway.
 void SessionSearch::readOrder(const EditedTable& table) {
   const auto definition = query<IQueryFilterDefinition>(filter);
   const std::u16string clause = definition ? ask(*definition, &IQueryFilterDefinition::get_PostfixClause).str() : u"";
@@ -180,7 +181,7 @@ void SessionSearch::readOrder(const EditedTable& table) {
   const SqlToken by = tokens.next();
   for (const std::u16string& item : splitSqlList({by.text.data() + by.text.size(), clause.data() + clause.size()}))
     order.push_back(readOrderItem(item, table));
-  if (order.empty() || order.back().field == table.oidField) return;
+  if (order.empty() || order.back().field == table.oidField || !distinctFields.empty()) return;
   order.push_back({.field = table.oidField});
   check(definition->put_PostfixClause(BString(clause + u", " + columnInClause(table.table, table.oidName.view()))));
 }
@@ -197,14 +198,16 @@ SessionSearch::OrderField SessionSearch::readOrderItem(const std::u16string& ite
     const bool isDescending = rest[0].isWord(u"DESC");
     const bool isPlain = rest.size() == 1 || (rest.size() == 2 && (isDescending || rest[0].isWord(u"ASC")));
     const std::string_view sqlType = sqlColumnType(type);
-    if (isPlain && !isConverted && sqlType != "BLOB") {
+    const bool isFetched = distinctFields.empty() || std::ranges::count(distinctFields, field);
+    if (isPlain && !isConverted && isFetched && sqlType != "BLOB") {
       check(filter->AddField(BString(column)));
       return {.field = field, .isDescending = isDescending, .isText = sqlType.starts_with("TEXT")};
     }
   }
   throw Failure(error::NotSupported,
                 u"The rows of a table with pending edits cannot be ordered by " + item +
-                    u", but only by fields with numbers, strings or dates, and by timestamps that are not converted.");
+                    u", but only by fields with numbers, strings or dates, and by timestamps that are not converted. A "
+                    u"DISTINCT search must also return these fields.");
 }
 
 bool SessionSearch::comesFirst(IRow& record, IRow& stored) const {
@@ -252,11 +255,11 @@ void SessionSearch::excludeRecordedByClause(const EditedTable& table) {
 
 // Lets SQLite read no more rows than the page may need, and skip those that precede it even if all records do, too. For
 // texts, the columns of other programs may have an order of their own. Then only reading all rows gives the same order
-// on every page.
+// on every page. A DISTINCT search must read them, too, to leave out the records that are equal to one of them.
 void SessionSearch::limitStored(const EditedTable& table) {
   const auto paged = query<IQueryFilterDefinition3>(storedFilter);
   if (!paged || skippedIds->count() || !takesSqliteClauses(table.table)) return;
-  const bool canSkip = std::ranges::none_of(order, &OrderField::isText);
+  const bool canSkip = distinctFields.empty() && std::ranges::none_of(order, &OrderField::isText);
   const int64_t skipped = canSkip ? std::clamp<int64_t>(offset - recordedIds->count(), 0, INT32_MAX) : 0;
   offset -= skipped;
   const bool hasEnd = limit >= 0 && limit < kLimitForOrderOfPages - offset;

@@ -32,8 +32,8 @@ struct SessionSearch {
   // filter has many ids, `skippedIds` and `recordedIds` also have rows that are not among them.
   SharedIds recordedIds = skippedIds;
   Ref<IQueryFilter> recordFilter;
-  // The order of both searches, which the reader merges. It ends with the ObjectID, so no two rows are equal. If it is
-  // empty, the rows of the records follow the others.
+  // The order of both searches, which the reader merges. It ends with the ObjectID, unless the search is DISTINCT, so
+  // no two rows are equal. If it is empty, the rows of the records follow the others.
   struct OrderField {
     int32_t field;
     bool isDescending = false;
