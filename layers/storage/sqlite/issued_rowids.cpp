@@ -1,7 +1,6 @@
 #include "storage/sqlite/issued_rowids.h"
 
 #include <algorithm>
-#include <optional>
 #include <utility>
 
 #include "storage/sqlite/connection.h"
@@ -20,15 +19,10 @@ void IssuedRowids::withhold() {
   if (highest_.empty()) return;
   auto issued = std::exchange(highest_, {});  // first, because each write comes back here
   try {
-    std::optional<Connection::Change> change;
-    for (const auto& [table, highest] : issued) {
-      if (!connection_.prepare("SELECT 1 FROM sqlite_sequence WHERE name = ? AND seq < ?", table, highest).number())
-        continue;
-      if (!change) change.emplace(connection_);
-      // Another client may have raised the sequence while the Change waited for its turn.
+    Connection::Change change(connection_);  // at once, before another client inserts rows
+    for (const auto& [table, highest] : issued)
       connection_.run("UPDATE sqlite_sequence SET seq = ?2 WHERE name = ?1 AND seq < ?2", table, highest);
-    }
-    if (change) change->commit();
+    change.commit();
   } catch (...) {
     highest_ = std::move(issued);
     throw;

@@ -2,8 +2,8 @@
 // ids must not be given to new ones. These may be issued again all the same:
 //  - those of a table that was dropped or renamed in the transaction that is rolled back;
 //  - all, if SQLite has rolled back by itself, as on a full disk;
-//  - those that another client takes before this connection writes again, if a commit has failed, or if the file was
-//    locked or the disk full after the rollback;
+//  - those that another client takes before this connection writes again, if a commit has failed, or if that client
+//    has locked the file or the disk is full right after the rollback;
 //  - those of another program's table that has no row in sqlite_sequence after the rollback.
 #pragma once
 
