@@ -150,15 +150,18 @@ class LogLock {
   sqlite3_file* file_ = nullptr;
 };
 
-// Writes the log back and waits until nobody reads from it, so that the next commit starts it anew. Gives up before the
-// clients that are waiting to write do (see waitForTurn).
+// Writes the log back and waits until nobody reads from it, so that the next commit starts it anew. Other clients give
+// up after five seconds (see waitForTurn), so this ends earlier. While somebody reads an older state, the rest cannot
+// be written back yet. That can take seconds, too, so it must begin soon.
 void finishLog(sqlite3* database) noexcept {
   using namespace std::chrono;
   constexpr int kReaders = 4;
-  for (const auto end = steady_clock::now() + 4s; steady_clock::now() < end; sqlite3_sleep(1)) {
+  for (const auto start = steady_clock::now();; sqlite3_sleep(1)) {
     int pages = 0, written = 0;
     if (sqlite3_wal_checkpoint_v2(database, "main", SQLITE_CHECKPOINT_PASSIVE, &pages, &written)) return;
-    if (written == pages && LogLock(database, LogLock::FirstReader, kReaders)) return;
+    const bool isWritten = written == pages;
+    if (isWritten && LogLock(database, LogLock::FirstReader, kReaders)) return;
+    if (steady_clock::now() > start + (isWritten ? 4s : 2s)) return;
   }
 }
 
