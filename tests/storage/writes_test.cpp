@@ -204,6 +204,14 @@ TEST_P(WritesTest, AChangeThatSqliteHasRolledBackWritesNothingMore) {
   EXPECT_EQ(count(things), 3);
 }
 
+// As some hosts do to set the next ObjectID.
+TEST_P(WritesTest, BufferedRowsTolerateASecondSequenceOfTheirTable) {
+  check(workspace->ExecuteSQL(BString(u"INSERT INTO sqlite_sequence (name, seq) VALUES ('Things', 500)")));
+  const auto inserting = openInsert(things);
+  EXPECT_EQ(inserting->InsertRow(newBuffer(things, {}).get(), nullptr), S_OK) << lastError();
+  EXPECT_EQ(inserting->Flush(), S_OK) << lastError();
+}
+
 TEST_P(WritesTest, AnInsertThatFailsInsertsNothing) {
   const auto insertRow = [&](const Ref<IRow>& row) {
     Variant oid;

@@ -15,11 +15,13 @@ bool hasOwnRows(const TableSchema& table) {
 }
 
 // For each new row, SQLite searches sqlite_sequence for the table, from the beginning. With hundreds of tables, that
-// can take longer than the rest of the insert. So each batch first moves the table's entry to the front.
+// can take longer than the rest of the insert. So each batch first moves the table's entry to the front. If other
+// programs have added a second entry, SQLite uses the first.
 void moveSequenceToFront(Connection& connection, const TableSchema& table) {
   connection.run(
-      "UPDATE sqlite_sequence SET rowid = (SELECT min(rowid) - 1 FROM sqlite_sequence) "
-      "WHERE name = ? AND rowid > (SELECT min(rowid) FROM sqlite_sequence)",
+      "UPDATE sqlite_sequence SET rowid = (SELECT min(rowid) - 1 FROM sqlite_sequence) WHERE "
+      "rowid = (SELECT min(rowid) FROM sqlite_sequence WHERE name = ?) AND rowid > (SELECT min(rowid) FROM "
+      "sqlite_sequence)",
       table.name);
 }
 
