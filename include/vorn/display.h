@@ -25,7 +25,8 @@ struct IDraw : Unused<IUnknown, 3, 4> {
   virtual HRESULT Draw(IGeometry* geometry) noexcept = 0;
 };
 
-// Marks a symbol that is drawn at one point: the centroid of an area, or the middle of a line.
+// Marks a symbol that is drawn at one point: the centroid of an area, or the middle of a line. If an area has several
+// parts, such as a country that the 180th meridian cuts, its centroid may lie outside of them.
 struct IMarkerSymbol : IUnknown {
   static constexpr Guid iid{"E6BDAA7C-4D35-11D0-98BE-00805F7CED21"};
 };
