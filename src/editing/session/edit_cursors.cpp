@@ -45,7 +45,6 @@ EditSearchCursor::EditSearchCursor(SharedEdits edits, IQueryFilter* filter, bool
 // Makes sure that the next row of the source has been read. Returns false if there is none.
 bool EditSearchCursor::readAhead(Source& source) {
   while (source.rows && !source.next) {
-    source.readAt = state();
     if (!fetchRow(*source.rows, source.next))
       source.rows = nullptr;
     else if (isLeftOut(source))
@@ -66,13 +65,18 @@ EditSearchCursor::Source* EditSearchCursor::nextSource() {
   const bool hasStored = readAhead(stored_);
   if (hasStored && search_.order.empty()) return &stored_;
   if (!readAhead(recorded_)) return hasStored ? &stored_ : nullptr;
-  return hasStored && !search_.comesFirst(*recorded_.next, *stored_.next) ? &stored_ : &recorded_;
+  if (!hasStored) return &recorded_;
+  const bool isRecordNext = search_.comesFirst(*recorded_.next, *stored_.next);
+  Source& other = isRecordNext ? stored_ : recorded_;
+  if (!other.readAt) other.readAt = state();
+  return isRecordNext ? &recorded_ : &stored_;
 }
 
 // Returns the next row of the source with the values that it has now, or null if it was deleted.
 Ref<IRow> EditSearchCursor::take(Source& source) {
   Ref<IRow> row = std::exchange(source.next, nullptr);
-  const bool isRecord = &source == &recorded_, isCurrent = source.readAt == state();
+  const auto readAt = std::exchange(source.readAt, std::nullopt);
+  const bool isRecord = &source == &recorded_, isCurrent = !readAt || readAt == state();
   if (isCurrent && isRecord) return rowOf(*row);
   if (!isRecord && !search_.distinctFields.empty()) return row;  // it has no id
   const bool mayHaveRecord = edits_->version() != openedAt_ && edits_->delta().isLocked();

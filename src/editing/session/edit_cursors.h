@@ -35,15 +35,12 @@ class EditSearchCursor final : public Implements<EditSearchCursor, ReadingCursor
   using State = std::pair<uint64_t, std::optional<uint64_t>>;
   // One of the two searches.
   struct Source {
-    Ref<ICursor> rows;  // null after the last row, or if there is nothing to search for
-    Ref<IRow> next;     // the row that was read last, unless it was returned
-    State readAt{};
+    Ref<ICursor> rows;            // null after the last row, or if there is nothing to search for
+    Ref<IRow> next;               // the row that was read last, unless it was returned
+    std::optional<State> readAt;  // if a row of the other search is returned before it
   };
 
-  // Without an order, no row waits until another one was returned, so rollbacks do not matter.
-  State state() const {
-    return {edits_->version(), search_.order.empty() ? std::nullopt : edits_->delta().rollbacks()};
-  }
+  State state() const { return {edits_->version(), edits_->delta().rollbacks()}; }
 
   bool readAhead(Source& source);
   bool isLeftOut(const Source& source);
