@@ -14,7 +14,7 @@
 //
 // The rows are joined by one SQL query if both tables are in one workspace, each source row has at most one destination
 // row, and SQL compares the types of the keys as memory_relationships.h describes. Otherwise they are joined in memory,
-// as are all left outer joins except in local database workspaces, and in back ends that know JOIN (see
+// as are all left outer joins, except in local database workspaces and in back ends that know JOIN (see
 // workspace_dialect.h). The two ways differ in this:
 //
 // - With duplicate destination keys in a class that should have none, the query returns a row for each of them.
@@ -46,6 +46,9 @@
 // index does not help if the destination's key is a string and the source's a number or a GUID.
 // In a file system workspace, the same goes for the key of a destination with more than about a million rows. They take
 // too much memory to be read only once, so without an index they are read again for each part of the source.
+//
+// In memory, a where clause that names fields of both tables is tested on every joined row. If the source is large, put
+// the conditions on its fields into the source filter of IRelQueryTableFactory::Open.
 //
 // In memory, a page takes as long as joining all rows before it. Only in a left outer join without a condition on
 // destination fields does the source skip these rows itself, if each of its rows has at most one related row.

@@ -64,7 +64,6 @@ TEST_F(Forest, TranslatesClausesForAForeignTable) {
       {u"Trees.Note = 'o%' AND \"Trees\".\"Height\" > 1", u"[Note] = 'o%' AND [Height] > 1"},
       {u"UPPER(Trees.Note) LIKE 'O%'", u"([Note]) LIKE 'O*'"},
       {u"upper (Trees.Note) = 'UPPER(x)' OR Height > 1", u" ([Note]) = 'UPPER(x)' OR [Height] > 1"},
-      {u"Trees.Note = 'o' AND Trees.Height > Species.OBJECTID", u""},  // the database may compare differently
   };
   for (const auto& [clause, translated] : cases) {
     foreign->searches.clear();

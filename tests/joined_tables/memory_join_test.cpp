@@ -104,11 +104,6 @@ const ClauseCase kClauseCases[] = {
     {u"COALESCE(Species.Family, 'None') = 'None'", {2}, {2, 3, 5}, u"", u"COALESCE(Family, 'None') = 'None'"},
     {u"Species.Note = 'x' OR Trees.Height > 25", {1, 4}, {1, 3, 4, 5}},
     {u"Trees.Note = Species.Code", {}, {}},
-    {u"Trees.Height > Species.OBJECTID AND Trees.Height BETWEEN 15 AND 45",
-     {2, 4},
-     {2, 4},
-     u" Height BETWEEN 15 AND 45"},
-    {u"UPPER(Trees.Note) > 'A' AND Trees.Height > Species.OBJECTID", {1, 4}, {1, 4}},  // the function may fail
 };
 
 TEST_F(JoinInMemory, AppliesEachClauseWhereItsColumnsAre) {
@@ -125,46 +120,6 @@ TEST_F(JoinInMemory, AppliesEachClauseWhereItsColumnsAre) {
     EXPECT_EQ(oidsOf(search(speciesOfTrees(true), where(each.clause))), each.outer);
     EXPECT_EQ(oidsOf(search(speciesOfTrees(true), where(each.clause, u"Trees.OBJECTID"))), each.outer);
   }
-}
-
-// Parts of a clause are also passed on to the source, but not if an OR follows.
-TEST_F(JoinInMemory, FindsTheSameRowsWithPartsOfAClause) {
-  const struct {
-    const char16_t* clause;
-    size_t outer;
-  } cases[] = {
-      {u"Trees.Height > 15 AND Species.Family IS NULL", 3},
-      {u"Species.Family IS NULL AND NOT Trees.Height > 25 AND 1", 1},
-      {u"Trees.Height BETWEEN 10 AND 40 AND Species.Note > 'a'", 3},
-      {u"Trees.Height NOT BETWEEN 15 AND 45 AND Trees.Height BETWEEN 5 AND 45 AND Species.Note = 'x'", 1},
-      {u"Trees.Height BETWEEN 15 AND Species.OBJECTID + 30 AND Trees.Height < 50", 1},
-      {u"Trees.Height = 10 AND Species.Note = 'x' OR Trees.Height = 30", 2},
-      {u"Trees.Height = 30 OR Species.Note = 'x' AND Trees.Height = 10", 2},
-      {u"(Trees.Height = 10 OR Trees.Note IS NULL) AND COALESCE(Species.Note, 'x') < 'z'", 3},
-      {u"NOT (Trees.Height = 10 AND Species.Note = 'x') AND Trees.Height IN (10, 20, 30)", 2},
-      {u"NOT (Trees.Height = 20 OR Trees.Note = 'b') AND COALESCE(Species.Code, 'q') = 'q'", 2},
-      {u"CASE WHEN Trees.Height = 10 AND Species.Note = 'x' THEN 0 ELSE 1 END AND Trees.Height < 35", 2},
-      {u"Trees.Note = 'a AND b' AND Species.Note = 'x'", 0},
-      {u"Trees.Note <> 'a OR b' AND Species.Note = 'x'", 2},
-      {u"Trees.Species COLLATE NOCASE = 'Q' AND Species.Note = 'x'", 2},
-      {u"UPPER(Trees.Species) = 'Q' AND Trees.Height > Species.OBJECTID AND Trees.Height <> 10", 1},
-      {u"Trees.Species = 'q' AND Trees.Note = NULL AND Species.Note = 'x'", 0},
-  };
-  for (const auto& each : cases) {
-    SCOPED_TRACE(toUtf8(each.clause));
-    const std::u16string whole = u"(" + std::u16string(each.clause) + u") OR 1 = 0";
-    for (const bool isOuter : {false, true}) {
-      const Oids found = oidsOf(search(speciesOfTrees(isOuter), where(each.clause)));
-      EXPECT_EQ(found, oidsOf(search(speciesOfTrees(isOuter), where(whole))));
-      EXPECT_TRUE(!isOuter || found.size() == each.outer) << found.size();
-    }
-  }
-  execute(treeFile, u"CREATE TABLE Oaks (OBJECTID INTEGER PRIMARY KEY, Code TEXT, \"And\" INTEGER)");
-  execute(treeFile, u"INSERT INTO Oaks VALUES (1, 'q', 5), (2, 'q', 6)");
-  const auto oaks = openTable(treeFile, u"Oaks");
-  EXPECT_EQ(oidsOf(search({relate(species, oaks, u"Code", u"Code"), oaks, species},
-                          where(u"Oaks.And > 5 AND Species.Note = 'x'"))),
-            Oids{2});
 }
 
 // Otherwise a condition on the species would read all trees.

@@ -26,35 +26,6 @@
 namespace vorn::joins {
 namespace {
 
-// Returns the conditions that the clause combines with AND, or none if it is unclear where they end. Omits those that
-// call a function, which may fail for a row that the join leaves out.
-std::vector<std::u16string_view> simpleConditionsIn(std::u16string_view clause) {
-  constexpr std::u16string_view kBeforeParenthesis[] = {u"AND", u"IN", u"NOT", u"OR"};
-  std::vector<std::u16string_view> conditions;
-  const char16_t* start = clause.data();
-  int32_t depth = 0, ranges = 0;  // the open parentheses, and the BETWEENs whose AND is still to come
-  bool isSimple = true;
-  SqlToken previous;
-  for (const SqlToken& token : tokensInSql(clause)) {
-    const SqlToken before = std::exchange(previous, token);
-    if (before.isSymbol(u'.') || before.isSymbol(u':')) continue;  // the name of a column, which may be And
-    if (token.isWord(u"CASE") || (depth == 0 && token.isWord(u"OR"))) return {};
-    if (token.isSymbol(u'(')) {
-      ++depth;
-      isSimple &= !before.isName() ||
-                  std::ranges::any_of(kBeforeParenthesis, [&](const auto& word) { return before.isWord(word); });
-    }
-    if (token.isSymbol(u')')) --depth;
-    if (depth == 0 && token.isWord(u"BETWEEN")) ++ranges;
-    const bool isEnd = token.kind == SqlToken::End;
-    if (!isEnd && (depth > 0 || !token.isWord(u"AND") || (ranges > 0 && ranges--))) continue;
-    if (isSimple) conditions.emplace_back(start, token.text.data());
-    start = token.text.data() + token.text.size();
-    isSimple = true;
-  }
-  return conditions;
-}
-
 class SearchPlanner {
  public:
   SearchPlanner(const JoinSettings& join, IQueryFilter* filter)
@@ -190,23 +161,6 @@ class SearchPlanner {
     }
     fetched_.insert(fetched_.end(), test.origins().begin(), test.origins().end());
     plan_.test.emplace(std::move(test));
-    restrictSource(clause);
-  }
-  // Passes those conditions on to the source that only name its fields, so that fewer rows are joined. The test repeats
-  // them. A table of another back end may refuse them or compare differently, and the test gets projected or shifted
-  // values.
-  void restrictSource(std::u16string_view clause) {
-    const selections::FilterUse use(*own_);
-    if (!query<IStoredClassImpl>(join_.source) || !takesSqliteClauses(*join_.source) || use.projects || use.shiftsTimes)
-      return;
-    const auto isJoinedField = [&](std::u16string_view name) { return findJoinedField(join_, name) >= 0; };
-    std::u16string ofSource;
-    for (const std::u16string_view condition : simpleConditionsIn(clause)) {
-      const std::vector<std::u16string> columns = SqlClause(condition, isJoinedField).columns();
-      if (std::ranges::all_of(columns, [&](const auto& column) { return isOfSource(requireOrigin(column)); }))
-        ofSource.append(ofSource.empty() ? u"" : u" AND ").append(condition);
-    }
-    if (!ofSource.empty()) check(own_->put_WhereClause(clauseFor(*join_.source, 0, ofSource)));
   }
   BString clauseFor(ITable& table, int32_t first, std::u16string_view clause) const {
     return TranslateWhereClause(withNamesOf(table, first, clause), nullptr, workspaceOfTable(&table).get());
