@@ -19,9 +19,8 @@ bool hasOwnRows(const TableSchema& table) {
 // programs have added a second entry, SQLite uses the first.
 void moveSequenceToFront(Connection& connection, const TableSchema& table) {
   connection.run(
-      "UPDATE sqlite_sequence SET rowid = (SELECT min(rowid) - 1 FROM sqlite_sequence) WHERE "
-      "rowid = (SELECT min(rowid) FROM sqlite_sequence WHERE name = ?) AND rowid > (SELECT min(rowid) FROM "
-      "sqlite_sequence)",
+      "UPDATE sqlite_sequence SET rowid = (SELECT min(rowid) - 1 FROM sqlite_sequence) "
+      "WHERE rowid = (SELECT min(rowid) FROM sqlite_sequence WHERE name = ?)",
       table.name);
 }
 

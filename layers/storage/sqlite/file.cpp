@@ -150,9 +150,10 @@ class LogLock {
   sqlite3_file* file_ = nullptr;
 };
 
-// Writes the log back and waits until nobody reads from it, so that the next commit starts it anew. Other clients give
-// up after five seconds (see waitForTurn), so this ends earlier. While somebody reads an older state, the rest cannot
-// be written back yet. That can take seconds, too, so it must begin soon.
+// Writes the log back and waits until nobody reads from it, so that the next commit starts it anew. Nobody can write
+// meanwhile, and other clients wait only five seconds for their turn (see waitForTurn), so this gives up after four.
+// It gives up after two if readers of an older state still keep a part of the log from being written back, because
+// writing that part can take seconds, too.
 void finishLog(sqlite3* database) noexcept {
   using namespace std::chrono;
   constexpr int kReaders = 4;
