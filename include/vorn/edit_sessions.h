@@ -32,10 +32,9 @@
 // first. If the table's database or the collation of a column does not order values as SQLite does, edited rows may
 // come in other places.
 //
-// While there are pending edits, GROUP BY fails with error::NotSupported, and so do ORDER BY for anything but fields
-// with numbers, strings or dates, DISTINCT with an order by other fields or for fields that hold objects, expressions
-// after LIMIT and OFFSET, and subqueries that read a table with pending edits. GetRows, Select, UpdateSearchedRows and
-// DeleteSearchedRows return E_NOTIMPL.
+// While there are pending edits, subqueries that read such a table fail with error::NotSupported, and so do the clauses
+// that IQueryFilterDefinition (query.h) lists. GetRows, Select, UpdateSearchedRows and DeleteSearchedRows return
+// E_NOTIMPL.
 //
 // Rows may be edited while cursors of the session are open. But once edits are undone, redone, aborted, saved or
 // discarded, or the schema of the table has changed, these cursors fail with error::CursorInvalidated.

@@ -87,10 +87,10 @@ extern "C" HRESULT QxCreateInstance(const Guid& clsid, IUnknown* outer, uint32_t
 extern "C" HRESULT QxRegisterClassFactory(const Guid& clsid, IClassFactory* factory) noexcept;
 extern "C" HRESULT QxUnregisterClassFactory(const Guid& clsid) noexcept;
 
-// Component categories are lists of classes for one purpose; class_ids.h has their ids. The first function adds a class
-// that was registered with QxRegisterClassFactory, until it is unregistered, and otherwise fails with
-// REGDB_E_CLASSNOTREG. The second returns the class at an index, or S_FALSE after the last one. Classes of hosts are at
-// the end, in the order in which they were added.
+// Component categories are lists of classes for one purpose; class_ids.h has their ids. QxRegisterClassInCategory adds
+// a class until it is unregistered. It fails with REGDB_E_CLASSNOTREG unless QxRegisterClassFactory has registered the
+// class. QxGetClassOfCategory returns the class at an index, or S_FALSE after the last one. Classes of hosts come last,
+// in the order in which they were added.
 extern "C" HRESULT QxRegisterClassInCategory(const Guid& clsid, const Guid& category) noexcept;
 extern "C" HRESULT QxGetClassOfCategory(const Guid& category, int32_t index, Guid* clsid) noexcept;
 

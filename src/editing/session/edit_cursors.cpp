@@ -13,7 +13,6 @@
 #include "core/workspace/transacted_change.h"
 #include "platform/answer.h"
 #include "platform/or_throw.h"
-#include "platform/values/variant.h"
 
 namespace vorn {
 namespace {

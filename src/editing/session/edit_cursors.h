@@ -37,7 +37,7 @@ class EditSearchCursor final : public Implements<EditSearchCursor, ReadingCursor
   struct Source {
     Ref<ICursor> rows;            // null after the last row, or if there is nothing to search for
     Ref<IRow> next;               // the row that was read last, unless it was returned
-    std::optional<State> readAt;  // if a row of the other search is returned before it
+    std::optional<State> readAt;  // the state when `next` was read, if a row of the other search comes first
   };
 
   State state() const { return {edits_->version(), edits_->delta().rollbacks()}; }

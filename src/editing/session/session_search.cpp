@@ -253,14 +253,16 @@ void SessionSearch::excludeRecordedByClause(const EditedTable& table) {
   check(storedFilter->put_WhereClause(BString(bothClauses(clause.view(), isOther))));
 }
 
-// Lets SQLite read no more rows than the page may need, and skip those that precede it even if all records do, too. For
-// texts, the columns of other programs may have an order of their own. Then only reading all rows gives the same order
-// on every page. A DISTINCT search must read them, too, to leave out the records that are equal to one of them.
+// Limits the stored search to the rows that the page may need. Of the rows before the page, at least `offset` minus the
+// number of records are stored ones, so SQLite can skip that many. Two kinds of searches must read them all the same:
+// - Those ordered by a column of text, which includes dates. Other programs may have given it another collation, and
+//   then pages fit together only if each is merged from the first row on.
+// - DISTINCT ones, which leave out a record that is equal to a stored row.
 void SessionSearch::limitStored(const EditedTable& table) {
   const auto paged = query<IQueryFilterDefinition3>(storedFilter);
   if (!paged || skippedIds->count() || !takesSqliteClauses(table.table)) return;
-  const bool canSkip = distinctFields.empty() && std::ranges::none_of(order, &OrderField::isText);
-  const int64_t skipped = canSkip ? std::clamp<int64_t>(offset - recordedIds->count(), 0, INT32_MAX) : 0;
+  const bool skipsInSql = distinctFields.empty() && std::ranges::none_of(order, &OrderField::isText);
+  const int64_t skipped = skipsInSql ? std::clamp<int64_t>(offset - recordedIds->count(), 0, INT32_MAX) : 0;
   offset -= skipped;
   const bool hasEnd = limit >= 0 && limit < kLimitForOrderOfPages - offset;
   check(paged->SetOffsetAndLimit(static_cast<int32_t>(skipped),
