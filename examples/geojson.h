@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <fstream>
 #include <functional>
+#include <utility>
 #include <vector>
 
 #include <vorn/field_checker.h>
@@ -34,8 +35,7 @@ namespace host {
 // name gets one. Geometry collections are refused.
 //
 // A polygon whose longitudes jump from 180 to -180 degrees is cut there, and one that surrounds a pole is extended to
-// it. For that, each side takes the shorter way around the earth: a longer one needs a position in its middle. Lines
-// are not cut.
+// it. Sides that are longer than 180 degrees, but do not jump there, are refused. Lines are not cut.
 inline vorn::Ref<vorn::IFeatureClass> readGeoJson(const std::filesystem::path& file,
                                                   const vorn::Ref<vorn::IWorkspace>& workspace,
                                                   const std::u16string& name);
@@ -178,7 +178,15 @@ inline bool unroll(Points& ring) {
     return std::adjacent_find(ring.begin(), ring.end(), isSide) != ring.end();
   };
   if (hasSideAt(-180) && hasSideAt(180)) return false;  // it fills the whole width of the map
-  for (size_t i = 1; i < ring.size(); ++i) ring[i].X -= 360 * std::rint((ring[i].X - ring[i - 1].X) / 360);
+  double before = ring.front().X;
+  for (size_t i = 1; i < ring.size(); ++i) {
+    const double length = std::abs(ring[i].X - std::exchange(before, ring[i].X));
+    expect(
+        length <= 180 || length > 340,
+        "A side of a polygon spans more than half the earth. Add a position in its middle, or cut the polygon at the "
+        "180th meridian.");
+    ring[i].X -= 360 * std::rint((ring[i].X - ring[i - 1].X) / 360);
+  }
   const WKSPoint first = ring.front(), last = ring.back();
   if (std::abs(last.X - first.X) < 180) return false;
   const double pole = std::copysign(90, first.Y);

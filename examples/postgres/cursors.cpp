@@ -24,7 +24,7 @@ class TableCursor : public Object<FeatureCursorBase> {
 //
 // Between two calls, it needs nothing of the server. So many cursors can be open while rows are written, and while
 // transactions begin and end. Rows are returned as they were when their page was read, but not if the cursor's own
-// connection has deleted them since.
+// connection has deleted them since. Those that others insert right after the first page was read come behind it.
 class Cursor final : public TableCursor {
  public:
   Cursor(Ref<Table> table, std::vector<int64_t> ids, Condition condition)

@@ -123,7 +123,8 @@ class Table final : public Object<TableBase, DatasetBase, IGeoDataset, ITableWri
   std::vector<Assignment> assignments(IRowBuffer& row, bool onlyChanged) const;
   Rows update(IRow& row, int64_t id);
   void remove(int64_t id);
-  // Inserts or updates a row, and returns the stored values. Call onWritten when this can no longer be rolled back.
+  // Inserts or updates a row, and returns the stored values. Call onWritten after all rows of a set are written,
+  // because a failure takes them all back.
   Rows write(IRow& row);
   void onWritten(IRow& row, const Rows& stored) noexcept;
   Ref<IRow> newRow(std::vector<Variant> values);
