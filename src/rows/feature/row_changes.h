@@ -76,7 +76,8 @@ class RowChanges : public FeatureEntry<RowChanges, IRowChanges, IRowChangesImpl>
   // The value that a field was read with, for fields that changed before the last Store. An element is
   // never overwritten.
   Values readOriginals_;
-  // The elements that readOriginals_ had before the row was read again, as it is by each move and split.
+  // The elements that readOriginals_ had before the row was read again, as it is by each move and split. They are kept
+  // apart, because others may have changed these fields since, and isStillStoredIn would take that for a rollback.
   Values firstOriginals_;
 };
 
