@@ -141,7 +141,8 @@ struct ICurve : IGeometry {
 
 struct IPolyline : Unused<ICurve, 23, 32> {
   static constexpr Guid iid{"F2485894-4CBD-11D1-834E-0000F8775BE9"};
-  // Splits the line where it is closest to the point. If `project` is false, the point must lie on the line.
+  // Splits the line where it is closest to the point. If `project` is false, the point must lie on the line. The new
+  // vertex is the point itself, if the line misses it by no more than rounding to the grid explains.
   virtual HRESULT SplitAtPoint(IPoint* point, VARIANT_BOOL project, VARIANT_BOOL createPart, VARIANT_BOOL* happened,
                                int32_t* newPart, int32_t* newSegment) noexcept = 0;
   virtual HRESULT Reserved34() noexcept { return E_NOTIMPL; }

@@ -156,6 +156,34 @@ TEST(GeometryEditingTest, SplittingAtAPointUsesTheNearestLocation) {
   EXPECT_EQ(partsOf(road), (std::vector<Points>{{{0, 0}, {4, 0}, {10, 0}}}));
 }
 
+// A street ends at a junction on another one, or on itself. Rounding leaves the junction a little beside the line.
+TEST(GeometryEditingTest, SplittingWhereAPartEndsCutsTheLineThatPassesThere) {
+  const WKSPoint from{512346.7183, 5403210.1127}, to{512391.2046, 5403255.9371}, away{512402.6613, 5403198.4079};
+  const WKSPoint junction{512363.5200, 5403227.4197};
+  const struct {
+    std::vector<Points> parts;
+    WKSPoint place;
+    size_t expectedParts;
+  } cases[] = {{{{from, to}, {junction, away}}, junction, 3},
+               {{{away, junction}, {from, to}}, junction, 3},
+               {{{from, to, away, junction}, {to, {512417.3342, 5403290.1885}}}, junction, 3},
+               {{{from, to}, {junction, away}}, away, 2}};  // nothing else passes there
+  for (const auto& [parts, place, expectedParts] : cases)
+    for (const bool project : {false, true}) {
+      const auto street = newGeometry(vornGeometryPolyline);
+      for (const Points& part : parts)
+        check(query<IGeometryCollection>(street)->AddGeometry(shape(vornGeometryPath, {part}).get(), nullptr, nullptr));
+      VARIANT_BOOL happened = VARIANT_FALSE;
+      int32_t part = -1, segment = -1;
+      const auto splitter = query<IPoint>(point(place.X, place.Y));
+      ASSERT_EQ(query<IPolyline>(street)->SplitAtPoint(splitter.get(), flag(project), VARIANT_TRUE, &happened, &part,
+                                                       &segment),
+                S_OK);
+      EXPECT_EQ(happened != VARIANT_FALSE, expectedParts > parts.size());
+      EXPECT_EQ(partsOf(street).size(), expectedParts);
+    }
+}
+
 TEST(GeometryEditingTest, LinesCutPolygons) {
   const auto cut = [](const Ref<IGeometry>& area, const Ref<IGeometry>& cutter) {
     Ref<IGeometryCollection> pieces;

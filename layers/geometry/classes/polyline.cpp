@@ -80,15 +80,24 @@ class Polyline final
     if (!happened || !newPart || !newSegment) return E_POINTER;
     *happened = VARIANT_FALSE;
     return attempt<IPolyline>([&] {
-      const double reach = project ? std::numeric_limits<double>::infinity() : tolerance();
-      const std::vector<LinePosition> found = locationsNear(core_.shape, positionOf(point), reach);
-      const auto nearest = std::ranges::min_element(found, {}, &LinePosition::distance);
-      if (nearest == found.end()) return;
-      const std::vector<Cut> cuts = cut({nearest->along}, createPart);
-      if (cuts.empty()) return;
-      *happened = VARIANT_TRUE;
-      *newPart = static_cast<int32_t>(cuts[0].part);
-      *newSegment = static_cast<int32_t>(cuts[0].segment);
+      const WKSPoint place = positionOf(point);
+      double reach = tolerance();
+      if (project) {
+        const auto nearest = locationsNear(core_.shape, place, std::numeric_limits<double>::infinity());
+        if (!nearest.empty()) reach += std::ranges::min(nearest, {}, &LinePosition::distance).distance;
+      }
+      // The nearest location may be the end of a part, where nothing is cut. If that part ends on the line, then the
+      // line passes there as well.
+      std::vector<LinePosition> found = locationsNear(core_.shape, place, reach);
+      std::ranges::sort(found, {}, &LinePosition::distance);
+      for (const LinePosition& location : found) {
+        const std::vector<Cut> cuts = cut({cutPlaceAt(location, place)}, createPart);
+        if (cuts.empty()) continue;
+        *happened = VARIANT_TRUE;
+        *newPart = static_cast<int32_t>(cuts[0].part);
+        *newSegment = static_cast<int32_t>(cuts[0].segment);
+        return;
+      }
     });
   }
   HRESULT FindLocations(int32_t, double tolerance, IPoint* point, VARIANT_BOOL, int32_t*,
@@ -104,9 +113,9 @@ class Polyline final
     return produce<ISplitAtDistances>(result, [&] {
       if (!distances && count) throw Failure(E_POINTER);
       if (count < 0) throw Failure(E_INVALIDARG, u"The count is negative.");
-      std::vector<double> places(distances, distances + count);
       const double whole = asRatio ? lengthOf(core_.shape) : 1;
-      for (double& place : places) place *= whole;
+      std::vector<CutPlace> places;
+      for (const double distance : std::span(distances, count)) places.push_back({distance * whole});
       return split(std::move(places), createParts);
     });
   }
@@ -114,11 +123,12 @@ class Polyline final
                         ISplitInformation** result) noexcept override {
     return produce<ISplitAtPoints>(result, [&] {
       if (!points) throw Failure(E_POINTER);
-      std::vector<double> places;
-      for (Ref<IPoint> point; fetched(points->Next(point.out(), nullptr, nullptr));)
-        for (const LinePosition& location :
-             locationsNear(core_.shape, positionOf(point.get()), project ? cutoff : tolerance()))
-          places.push_back(location.along);
+      std::vector<CutPlace> places;
+      for (Ref<IPoint> point; fetched(points->Next(point.out(), nullptr, nullptr));) {
+        const WKSPoint place = positionOf(point.get());
+        for (const LinePosition& location : locationsNear(core_.shape, place, project ? cutoff : tolerance()))
+          places.push_back(cutPlaceAt(location, place));
+      }
       return split(std::move(places), createParts);
     });
   }
@@ -127,13 +137,21 @@ class Polyline final
   static WKSPoint positionOf(IPoint* point) { return pointShapeOf(point).points[0]; }
   double tolerance() const { return core_.reference ? referenceOf(core_.reference.get()).xyTolerance : kTolerance; }
 
-  std::vector<Cut> cut(std::vector<double> distances, bool newParts) {
-    std::vector<Cut> cuts = cutAt(core_.shape, std::move(distances), newParts);
+  // Returns where to cut the line at a point that it passes at this location. If the two are no farther apart than
+  // rounding to the grid explains, the new vertex is the point itself: otherwise it may be rounded to the next step of
+  // the grid, and the pieces would not touch a feature that lies at the point.
+  CutPlace cutPlaceAt(const LinePosition& location, WKSPoint point) const {
+    const double step = core_.reference ? gridStep(referenceOf(core_.reference.get())) : gridStepFor(kTolerance);
+    if (location.distance > 2 * step) return {location.along};
+    return {location.along, point};
+  }
+  std::vector<Cut> cut(std::vector<CutPlace> places, bool newParts) {
+    std::vector<Cut> cuts = cutAt(core_.shape, std::move(places), newParts);
     core_.modified |= !cuts.empty();
     return cuts;
   }
-  Ref<ISplitInformation> split(std::vector<double> distances, bool newParts) {
-    std::vector<Cut> cuts = cut(std::move(distances), newParts);
+  Ref<ISplitInformation> split(std::vector<CutPlace> places, bool newParts) {
+    std::vector<Cut> cuts = cut(std::move(places), newParts);
     std::vector<Shape> points;
     for (const Cut& cut : cuts)
       points.push_back(Shape::pointAt(core_.shape, core_.shape.part(cut.part).begin + cut.segment));

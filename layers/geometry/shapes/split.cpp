@@ -32,19 +32,20 @@ Nearest nearestOnSegment(WKSPoint a, WKSPoint b, WKSPoint point) {
 struct Place {
   size_t vertex;
   double ratio;
+  std::optional<WKSPoint> point{};  // used in place of the point on that segment
 };
 
-void append(Shape& target, const Shape& source, Place place) {
-  const auto [i, ratio] = place;
+void append(Shape& target, const Shape& source, const Place& place) {
+  const auto& [i, ratio, point] = place;
   if (ratio == 0) return target.append(source.points[i], source.measuresAt(i));
   const WKSPoint a = source.points[i], b = source.points[i + 1];
-  target.append({std::lerp(a.X, b.X, ratio), std::lerp(a.Y, b.Y, ratio)},
+  target.append(point.value_or(WKSPoint{std::lerp(a.X, b.X, ratio), std::lerp(a.Y, b.Y, ratio)}),
                 between(source.measuresAt(i), source.measuresAt(i + 1), ratio));
 }
 
 // Converts distances to sorted positions, omitting those at the ends of parts. A distance within rounding error of
 // a vertex maps to that vertex.
-std::vector<Place> placesAt(const Shape& line, std::vector<double> distances) {
+std::vector<Place> placesAt(const Shape& line, std::vector<CutPlace> cuts) {
   std::vector<double> along(line.points.size());
   for (size_t part = 0; part < line.partCount(); ++part) {
     const Range range = line.part(part);
@@ -55,10 +56,11 @@ std::vector<Place> placesAt(const Shape& line, std::vector<double> distances) {
   std::vector<Place> places;
   if (along.empty()) return places;
   const double epsilon = along.back() * 1e-12;
-  std::erase_if(distances, [&](double at) { return !(at > epsilon && at < along.back() - epsilon); });
-  std::ranges::sort(distances);
+  std::erase_if(cuts,
+                [&](const CutPlace& cut) { return !(cut.along > epsilon && cut.along < along.back() - epsilon); });
+  std::ranges::sort(cuts, {}, &CutPlace::along);
   double last = -1;
-  for (const double at : distances) {
+  for (const auto& [at, point] : cuts) {
     if (at - last <= epsilon) continue;
     size_t vertex = std::ranges::upper_bound(along, at) - along.begin() - 1;
     if (along[vertex + 1] - at <= epsilon) ++vertex;
@@ -66,7 +68,7 @@ std::vector<Place> placesAt(const Shape& line, std::vector<double> distances) {
     const Range range = line.part(part);
     if (at - along[range.begin] <= epsilon || along[range.end - 1] - at <= epsilon) continue;
     const double rest = at - along[vertex];
-    places.push_back({vertex, rest > epsilon ? rest / (along[vertex + 1] - along[vertex]) : 0});
+    places.push_back({vertex, rest > epsilon ? rest / (along[vertex + 1] - along[vertex]) : 0, point});
     last = at;
   }
   return places;
@@ -98,8 +100,8 @@ std::vector<LinePosition> locationsNear(const Shape& line, WKSPoint point, doubl
   return found;
 }
 
-std::vector<Cut> cutAt(Shape& line, std::vector<double> distances, bool newParts) {
-  const std::vector<Place> places = placesAt(line, std::move(distances));
+std::vector<Cut> cutAt(Shape& line, std::vector<CutPlace> at, bool newParts) {
+  const std::vector<Place> places = placesAt(line, std::move(at));
   std::vector<Cut> cuts;
   Shape result = line.emptyLike();
   result.makeRoomFor(line.points.size() + 2 * places.size());

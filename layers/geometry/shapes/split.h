@@ -1,6 +1,7 @@
 // Splits lines at given positions, and polygons along lines.
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "geometry/shapes/shape.h"
@@ -19,14 +20,19 @@ struct LinePosition {
 // order.
 std::vector<LinePosition> locationsNear(const Shape& line, WKSPoint point, double tolerance);
 
+// Where to cut a line.
+struct CutPlace {
+  double along;                     // the distance from the start of the line, over all parts
+  std::optional<WKSPoint> point{};  // the X and Y of the new vertex, if they are not those of the line there
+};
 // The segment that starts at a cut, numbered as in the line after cutting.
 struct Cut {
   size_t part;
   size_t segment;
 };
-// Cuts the line at distances from its start. A cut starts a new part or, without `newParts`, a new segment.
-// Distances at the ends of parts are ignored and have no entry in the result.
-std::vector<Cut> cutAt(Shape& line, std::vector<double> distances, bool newParts);
+// Cuts the line at these places. A cut starts a new part or, without `newParts`, a new segment. Places at the ends of
+// parts are ignored and have no entry in the result. At a vertex of the line, that vertex stays as it is.
+std::vector<Cut> cutAt(Shape& line, std::vector<CutPlace> at, bool newParts);
 
 // Divides each longer segment into equal segments. Throws E_INVALIDARG if that would add too many vertices.
 Shape densified(const Shape& shape, double longestSegment);
