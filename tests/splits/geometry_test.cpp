@@ -195,6 +195,70 @@ TEST(SplitGeometry, PartsShareAnEndAtASplitterFromAnotherCoordinateSystem) {
   EXPECT_EQ(pointsOf(corner), given);
 }
 
+// Returns the place as a point on a web map, which rounds it to its own grid.
+Ref<IGeometry> pickedOnWebMap(const Ref<ISpatialReference>& own, WKSPoint place) {
+  const auto picked = point(place.X, place.Y);
+  check(picked->putref_SpatialReference(own.get()));
+  check(picked->Project(reference(kWebMercator).get()));
+  check(picked->SnapToSpatialReference());
+  return picked;
+}
+
+TEST(SplitGeometry, APointPickedOnAnotherMapMeansTheVertexBesideIt) {
+  const auto swissGrid = reference(2056);
+  const Points street{{2683141.2368, 1247921.0182}, {2683197.8043, 1247955.4471}, {2683240.1937, 1247901.7329}};
+  for (const SplitKind kind : {SplitKind::Keeping, SplitKind::Replacing, SplitKind::KeepingWithZs}) {
+    const Assets assets({.reference = swissGrid});
+    const auto feature = assets.add(line(street));
+    for (const WKSPoint end : {street.front(), street.back()})
+      EXPECT_EQ(split(feature, pickedOnWebMap(swissGrid, end), kind).code, error::SplitGivesZeroLength);
+    ASSERT_EQ(split(feature, pickedOnWebMap(swissGrid, street[1]), kind).code, S_OK) << lastError();
+    const auto pieces = assets.each([](const Ref<IRow>& row) { return pointsOf(shapeOf(row)); });
+    EXPECT_THAT(pieces, testing::UnorderedElementsAre(Points{street[0], street[1]}, Points{street[1], street[2]}));
+  }
+  // The two parts of this street meet at the vertex. Neither of them is cut.
+  const Assets assets({.reference = swissGrid});
+  const auto feature = assets.add(lines({{street[0], street[1]}, {street[1], street[2]}}));
+  ASSERT_EQ(split(feature, pickedOnWebMap(swissGrid, street[1])).code, S_OK) << lastError();
+  EXPECT_EQ(pointsOf(shapeOf(assets.read(1))), (Points{street[1], street[2]}));
+}
+
+// The valves lie on the grid, and so a little beside the slanted pipe.
+TEST(SplitGeometry, ThePiecesOfAPipeMeetAtTheValve) {
+  const WKSPoint from{512346.7183, 5403210.1127}, to{512391.2046, 5403255.9371};
+  const Assets assets({.hasZ = true, .hasM = true, .reference = reference(kUtm32)});
+  ASSERT_EQ(query<ITransactions>(assets.workspace)->StartTransaction(), S_OK);
+  for (int step = 1; step < 30; ++step) {
+    const auto valve = point(std::lerp(from.X, to.X, step / 30.0), std::lerp(from.Y, to.Y, step / 30.0));
+    check(valve->putref_SpatialReference(reference(kUtm32).get()));
+    check(valve->SnapToSpatialReference());
+    const auto [x, y] = pointsOf(valve)[0];
+    const auto pipe = [&](std::vector<Vertex> vertices) { return withZs(vornGeometryPath, vertices); };
+    const auto main = pipe({{from.X, from.Y, 431.27, 0}, {to.X, to.Y, 428.91, 63.8}});
+    const auto branch = pipe({{x, y, 430.02, 0}, {x + 31.4159, y - 2.7183, 429.55, 31.5}});
+    const auto loop = pipe({{from.X, from.Y, 431.27, 0},
+                            {to.X, to.Y, 428.91, 63.8},
+                            {x + 17.3205, y - 5.1962, 429.1, 95},
+                            {x - 17.3205, y + 5.1962, 429.4, 131}});
+    const struct {
+      std::vector<Ref<IGeometry>> parts;
+      int64_t pieces;
+    } cases[] = {{{main}, 2}, {{main, branch}, 2}, {{branch, main}, 2}, {{loop}, 3}};
+    for (const auto& [parts, pieces] : cases)
+      for (const SplitKind kind : {SplitKind::Keeping, SplitKind::Replacing, SplitKind::KeepingWithZs}) {
+        const auto whole = newGeometry(vornGeometryPolyline);
+        for (const auto& part : parts)
+          check(query<IGeometryCollection>(whole)->AddGeometry(part.get(), nullptr, nullptr));
+        const double length = sizeOf(whole);
+        ASSERT_EQ(split(assets.add(whole), valve, kind).code, S_OK) << step << lastError();
+        EXPECT_EQ(count(assets.table, lying(vornSpatialRelIntersects, valve)), pieces) << step;
+        EXPECT_NEAR(sumOf(assets.sizes()), length, 1e-6);
+        check(assets.table->DeleteSearchedRows(nullptr));
+      }
+  }
+  ASSERT_EQ(query<ITransactions>(assets.workspace)->AbortTransaction(), S_OK);
+}
+
 // Splits a feature and its pieces over and over. Features and splitters are sometimes in another coordinate system.
 class RandomSplits : public testing::TestWithParam<std::tuple<vornGeometryType, bool>> {
  protected:

@@ -1,5 +1,6 @@
 #include "rows/split/pieces.h"
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 
@@ -26,6 +27,26 @@ Ref<IGeometry> copyOfShape(IGeometry& shape) {
   Ref<IGeometry> copy;
   check(copyObject(&shape, copy));
   return copy;
+}
+
+double splitToleranceOf(IGeometry& line) {
+  return kSplitToleranceFactor * toleranceOf(line, &ISpatialReferenceTolerance::get_XYTolerance);
+}
+
+// Returns the line's nearest vertex if that is within the split tolerance, and otherwise the point itself. A point that
+// was picked on another map may miss the vertex by a millimetre, and a split there would make a piece of that length.
+Ref<IPoint> snapToVertex(IPoint& point, IGeometry& line) {
+  const auto vertices = queryOrThrow<IPointCollection>(&line);
+  std::vector<WKSPoint> places(ask(*vertices, &IPointCollection::get_PointCount));
+  check(vertices->QueryWKSPoints(0, static_cast<int32_t>(places.size()), places.data()));
+  WKSPoint own;
+  check(point.QueryCoords(&own.X, &own.Y));
+  const auto distance = [&](WKSPoint place) { return std::hypot(place.X - own.X, place.Y - own.Y); };
+  const auto nearest = std::ranges::min_element(places, {}, distance);
+  if (nearest == places.end() || !(distance(*nearest) <= splitToleranceOf(line))) return Ref<IPoint>(&point);
+  const auto snapped = queryOrThrow<IPoint>(copyOfShape(point));
+  check(snapped->PutCoords(nearest->X, nearest->Y));
+  return snapped;
 }
 
 std::vector<Ref<IGeometry>> membersOf(IGeometryCollection& collection) {
@@ -64,7 +85,7 @@ std::vector<Ref<IGeometry>> groupParts(IGeometry& line, const std::vector<int32_
   return lines;
 }
 
-// Each of the next four functions returns the indexes of the parts that begin at a split.
+// Each of the next three functions returns the indexes of the parts that begin at a split.
 
 std::vector<int32_t> newPartsOf(ISplitInformation& splits) {
   std::vector<int32_t> starts;
@@ -75,12 +96,9 @@ std::vector<int32_t> newPartsOf(ISplitInformation& splits) {
   return starts;
 }
 
-std::vector<int32_t> splitWithZs(IGeometry& line, IPoint& point, double tolerance) {
+std::vector<int32_t> splitAtEveryPass(IGeometry& line, IPoint& point, double tolerance) {
   Ref<IPointCollection> points;
   check(create(CLSID_Multipoint, points));
-  check(queryOrThrow<IGeometry>(points)->putref_SpatialReference(ask(point, &IGeometry::get_SpatialReference).get()));
-  check(queryOrThrow<IZAware>(points)->put_ZAware(VARIANT_TRUE));
-  check(queryOrThrow<IMAware>(points)->put_MAware(VARIANT_TRUE));
   check(points->AddPoint(&point, nullptr, nullptr));
   Ref<ISplitInformation> splits;
   check(queryOrThrow<ISplitAtPoints>(&line)->SplitAtPoints(ask(*points, &IPointCollection::get_EnumVertices).get(),
@@ -93,21 +111,6 @@ std::vector<int32_t> splitAtNearestPlace(IPolyline& line, IPoint& point) {
   int32_t part = -1, segment = -1;
   check(line.SplitAtPoint(&point, VARIANT_TRUE, VARIANT_TRUE, &happened, &part, &segment));
   return happened ? std::vector{part} : std::vector<int32_t>{};
-}
-
-std::vector<int32_t> splitAtEveryPass(IGeometry& line, IPoint& point, double tolerance) {
-  Ref<IEnumLocation> locations;
-  int32_t unused = 0;
-  check(queryOrThrow<ILocationQuery>(&line)->FindLocations(0, tolerance, &point, VARIANT_FALSE, &unused,
-                                                           locations.out()));
-  std::vector<double> distances;
-  for (Ref<IPoint> place; fetched(locations->Next(place.out(), &unused, &unused));)
-    distances.push_back(ask(*locations, &IEnumLocation::get_DistanceAlong));
-  if (distances.empty()) return {};
-  Ref<ISplitInformation> splits;
-  check(queryOrThrow<ISplitAtDistances>(&line)->SplitAtDistances(
-      static_cast<int32_t>(distances.size()), distances.data(), VARIANT_FALSE, VARIANT_TRUE, splits.out()));
-  return newPartsOf(*splits);
 }
 
 bool endsAtPoint(IGeometry& part, IPoint& point, SplitZs zs, double zTolerance) {
@@ -129,15 +132,15 @@ bool endsAtPoint(IGeometry& part, IPoint& point, SplitZs zs, double zTolerance) 
 }  // namespace
 
 SplitPieces splitLineAtPoint(IGeometry& line, IPoint& point, SplitZs zs) {
-  const double tolerance = kSplitToleranceFactor * toleranceOf(line, &ISpatialReferenceTolerance::get_XYTolerance);
+  const Ref<IPoint> place = snapToVertex(point, line);
   const auto copy = queryOrThrow<IPolyline>(copyOfShape(line));
   check(copy->SimplifyLine());
   if (ask(*queryOrThrow<ISegmentFacet>(copy), &ISegmentFacet::get_HasCurvedSegments)) zs = SplitZs::Ignored;
   const bool hasSeveralParts =
       ask(*queryOrThrow<IGeometryCollection>(copy), &IGeometryCollection::get_GeometryCount) > 1;
-  const std::vector<int32_t> starts = zs == SplitZs::Compared ? splitWithZs(*copy, point, tolerance)
-                                      : hasSeveralParts       ? splitAtNearestPlace(*copy, point)
-                                                              : splitAtEveryPass(*copy, point, tolerance);
+  const std::vector<int32_t> starts = hasSeveralParts && zs == SplitZs::Ignored
+                                          ? splitAtNearestPlace(*copy, *place)
+                                          : splitAtEveryPass(*copy, *place, splitToleranceOf(line));
   if (starts.empty()) return {};
 
   SplitPieces pieces;
@@ -160,10 +163,11 @@ SplitPieces splitLineAtSharedEnd(IGeometry& line, IPoint& point, SplitZs zs) {
   if (ask(*collection, &IGeometryCollection::get_GeometryCount) < 2) return {};
   const double zTolerance =
       zs == SplitZs::Compared ? toleranceOf(line, &ISpatialReferenceTolerance::get_ZTolerance) : 0;
+  const Ref<IPoint> place = snapToVertex(point, line);
   const auto parts = membersOf(*collection);
   std::vector<int32_t> starts;
   for (int32_t index = 0; index < std::ssize(parts); ++index)
-    if (endsAtPoint(*parts[index], point, zs, zTolerance)) starts.push_back(index + 1);
+    if (endsAtPoint(*parts[index], *place, zs, zTolerance)) starts.push_back(index + 1);
   if (starts.size() < 2) return {};
   starts.pop_back();  // the last piece also takes the remaining parts
 

@@ -18,6 +18,8 @@ struct SplitPieces {
   size_t kept = 0;                     // the index of the piece that the source feature may keep
 };
 
+// The next two functions take the line's nearest vertex for the point, if it is within ten XY tolerances.
+
 // Splits a line of one part wherever it passes the point, and a line of several parts at the nearest place. Pieces
 // without length are dropped. The first of the longest pieces is kept.
 SplitPieces splitLineAtPoint(IGeometry& line, IPoint& point, SplitZs zs);
