@@ -232,6 +232,10 @@ enum vornSearchOrder : int32_t { vornSearchOrderSpatial = 0, vornSearchOrderAttr
 //
 // Longitudes do not go on across the 180th meridian: a window from 170 to -170 covers the rest of the earth, and not
 // the part around Fiji. For that, use a polygon with two rings, from 170 to 180 and from -180 to -170.
+//
+// Searches compare exact coordinates, and ignore the XY tolerance. Since coordinates are rounded to a grid, a valve on
+// a slanted pipe usually lies a little beside it, and the two do not intersect. To find the pipe, search a small area
+// around the valve.
 struct ISpatialFilter : IQueryFilter {
   static constexpr Guid iid{"FDFEBD94-ED75-11D0-9A95-080009EC734B"};
   virtual HRESULT get_SearchOrder(vornSearchOrder* order) noexcept = 0;
