@@ -1,4 +1,5 @@
 // Behaviour common to all geometries: changes in place, the modified flag, and equality by coordinates.
+#include <algorithm>
 #include <cmath>
 
 #include <vorn/errors.h>
@@ -405,6 +406,58 @@ TEST(GeometryTest, SimplifyingKeepsPartsAndIsIdempotent) {
   resetMark(bow);
   ASSERT_EQ(query<IPolygon>(bow)->SimplifyPolygon(), S_OK);
   EXPECT_FALSE(isModified(bow));
+}
+
+// A crooked heptagon, as surveys and maps give them.
+Points border(WKSPoint middle, double radius) {
+  Points corners;
+  for (int i = 0; i < 7; ++i) {
+    const double reach = radius * (1 + 0.1618 * std::sin(5.3 * i));
+    corners.push_back({middle.X + reach * std::cos(0.88 * i), middle.Y + reach * std::sin(0.88 * i)});
+  }
+  return corners;
+}
+
+// The same border often starts at another corner in another polygon, or runs the other way. Then the last digits of its
+// area differ.
+TEST(GeometryTest, JoinedPolygonsCoverWhatTheirPartsCover) {
+  const auto areaOf = [](const Ref<IGeometry>& shape) { return get(shape, &IArea::get_Area); };
+  for (const auto& [middle, radius] :
+       {std::pair{WKSPoint{512346.7183, 5400217.3941}, 137.31}, {WKSPoint{12.457821, 43.942364}, 0.0614}})
+    for (int variant = 0; variant < 14; ++variant) {
+      const auto again = [&](Points ring) {
+        std::ranges::rotate(ring, ring.begin() + variant / 2);
+        if (variant % 2) std::ranges::reverse(ring);
+        return ring;
+      };
+      const auto joined = [](std::initializer_list<Points> rings) { return shape(vornGeometryPolygon, rings); };
+      const Points land = border(middle, radius), lake = border(middle, radius / 2), pond = border(middle, radius / 5);
+      const Points smaller = border(middle, radius * 0.49);
+      const Points west(land.begin(), land.begin() + 4), east{land[3], land[4], land[5], land[6], land[0]};
+      const double all = areaOf(polygon(land)), inLake = areaOf(polygon(lake)), inPond = areaOf(polygon(pond));
+      const double shore = inLake - areaOf(polygon(smaller));
+      const struct {
+        const char* what;
+        Ref<IGeometry> shape;
+        double area, simplified;
+      } cases[] = {
+          {"a part fills a hole", joined({land, lake, again(lake)}), all, all},
+          {"that part has a hole", joined({again(lake), pond, land, lake}), all - inPond, all - inPond},
+          {"which is filled, too", joined({land, lake, again(lake), pond, again(pond)}), all, all},
+          {"a part fills most of a hole", joined({land, lake, again(smaller)}), all - shore, all - shore},
+          {"the same part twice", joined({land, again(land)}), 2 * all, all},
+          {"the same part with a hole twice", joined({land, lake, again(land), again(lake)}), 2 * (all - inLake),
+           all - inLake},
+          {"the same part with and without a hole", joined({land, lake, again(land)}), 2 * all - inLake, all},
+          {"neighbours", joined({west, east}), all, all},
+      };
+      for (const auto& [what, shape, area, simplified] : cases) {
+        SCOPED_TRACE(testing::Message() << what << ", variant " << variant << " at " << middle.X);
+        EXPECT_NEAR(areaOf(shape), area, 1e-8 * all);
+        ASSERT_EQ(query<IPolygon>(shape)->SimplifyPolygon(), S_OK);
+        EXPECT_NEAR(areaOf(shape), simplified, 1e-8 * all);
+      }
+    }
 }
 
 }  // namespace

@@ -187,8 +187,15 @@ struct PolygonRing {
   std::span<const WKSPoint> points;
   WKSEnvelope bounds;
   double area;
-  uint32_t depth = 0;
+  const PolygonRing* outer = nullptr;  // the ring that this one is a hole of
+  const PolygonRing* twin = nullptr;   // of an outer ring: the same ring of another polygon
 };
+
+// Returns true if two rings around the same point have the same area, so that neither is a hole of the other. The last
+// digits of an area depend on the vertex at which the ring starts.
+bool areTwins(const PolygonRing& a, const PolygonRing& b) {
+  return std::abs(a.area - b.area) <= 1e-9 * b.bounds.Area();
+}
 
 // Returns true if the point is inside the ring. Sets `isNear` if the bounds, which contain the point, may meet the
 // ring.
@@ -225,14 +232,14 @@ class RingIndex {
     const PolygonRing* ring = nullptr;
     bool isNear = false;  // otherwise, the whole inner ring lies in it
   };
-  // Returns the innermost larger ring around a point of `inner`, if there is one.
+  // Returns the innermost ring around a point of `inner`, if there is one. Of twins, this is the last.
   Parent around(WKSPoint point, const PolygonRing& inner) const {
     for (const Grid& grid : grids_) {
       const auto cell = grid.cells.find({std::floor(point.X / grid.step), std::floor(point.Y / grid.step)});
       if (cell == grid.cells.end()) continue;
       const std::vector<const PolygonRing*>& rings = cell->second;
       for (auto ring = rings.rbegin(); ring != rings.rend(); ++ring)
-        if ((*ring)->area > inner.area && (*ring)->bounds.Contains({point.X, point.Y, point.X, point.Y})) {
+        if ((*ring)->bounds.Contains({point.X, point.Y, point.X, point.Y})) {
           bool isNear = false;
           if (isInside((*ring)->points, point, inner.bounds, isNear)) return {*ring, isNear};
         }
@@ -274,8 +281,11 @@ bool reachesBeyond(const PolygonRing& other, const PolygonRing& ring) {
 }  // namespace
 
 // A ring lies in another one if a point well inside it does. Its vertices may touch the other ring, and rounding or
-// projecting them moves some to the wrong side. A ring at an odd depth is a hole. But one that reaches clearly beyond
-// the outer ring around that point is a part that overlaps it.
+// projecting them moves some to the wrong side. A ring in an outer ring is a hole, and a ring in a hole is an outer
+// ring again. But one that reaches clearly beyond the outer ring around that point is a part that overlaps it.
+//
+// The rings of joined polygons may coincide. If an outer ring is there twice, so may be its holes, and each of the two
+// outer rings gets one. A ring that coincides with a hole, but has no such outer ring left, is a part that fills it.
 std::vector<uint32_t> ringOwners(std::span<const WKSPoint> points, std::span<const uint32_t> breaks) {
   const size_t count = points.empty() ? 0 : breaks.size() + 1;
   std::vector<uint32_t> owners(count);
@@ -296,9 +306,14 @@ std::vector<uint32_t> ringOwners(std::span<const WKSPoint> points, std::span<con
     PolygonRing& ring = rings[i];
     const WKSPoint within = i == order[0] ? WKSPoint() : pointWithin({&ring.points, 1}, ring.bounds, crossings);
     if (const auto [parent, isNear] = index.around(within, ring); parent) {
-      const bool overlaps = isNear && parent->depth % 2 == 0 && reachesBeyond(*parent, ring);
-      ring.depth = parent->depth + !overlaps;
-      if (ring.depth % 2) owners[i] = static_cast<uint32_t>(parent - rings.data());
+      const bool isTwin = areTwins(*parent, ring);
+      if (parent->outer)
+        ring.outer = isTwin ? parent->outer->twin : nullptr;
+      else if (isTwin)
+        ring.twin = parent;
+      else if (!isNear || !reachesBeyond(*parent, ring))
+        ring.outer = parent;
+      if (ring.outer) owners[i] = static_cast<uint32_t>(ring.outer - rings.data());
     }
     index.add(ring);
   }
