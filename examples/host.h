@@ -17,9 +17,14 @@
 
 namespace host {
 
-// The library's strings are UTF-16. For a std::string in UTF-8, pass BString(utf16(text)).
+// The library's strings are UTF-16. For a std::string in UTF-8, pass BString(utf16(text)). Both functions throw a
+// std::filesystem::filesystem_error if the text is not valid.
 inline std::string utf8(std::u16string_view text) { return std::filesystem::path(text).string(); }
-inline std::u16string utf16(std::string_view text) { return std::filesystem::path(text).u16string(); }
+inline std::u16string utf16(std::string_view text) {
+  const std::u16string result = std::filesystem::path(text).u16string();
+  static_cast<void>(utf8(result));  // throws for a lone surrogate (ED A0 80), which the line above accepts
+  return result;
+}
 
 // Takes the description from this thread's error information. It is empty if the failure set none.
 inline std::string lastError() {

@@ -147,6 +147,13 @@ TEST_F(VariantTest, TheHelpersOfTheExamplesConvertDates) {
   }
 }
 
+// Such a string could be stored, but a program that lists the rows would fail there.
+TEST_F(VariantTest, TheHelpersOfTheExamplesRefuseTextThatIsNotUtf8) {
+  for (const char* text : {"\xED\xA0\x80", "Caf\xE9"})
+    EXPECT_THROW(host::utf16(text), std::filesystem::filesystem_error);
+  EXPECT_EQ(host::utf16("Łąka 🌳"), u"Łąka 🌳");
+}
+
 TEST_F(VariantTest, ConvertsInPlaceAndThroughAReference) {
   Variant value(u"12");
   ASSERT_EQ(VariantChangeTypeEx(&value, &value, LOCALE_USER_DEFAULT, 0, VT_I4), S_OK);
