@@ -36,11 +36,22 @@ static const char kParks[] = R"({"type": "FeatureCollection", "features": [
    "properties": {"name": "By the river", "addr:street": null, "benches": 2}}
 ]})";
 
-// An island of Fiji, whose longitudes jump from 179 to -179 degrees.
-static const char kIsland[] = R"({"type": "FeatureCollection", "features": [
+// An island of Fiji, whose longitudes jump from 179 to -179 degrees, and a buoy whose longitude is beyond 180 degrees.
+static const char kFiji[] = R"({"type": "FeatureCollection", "features": [
   {"type": "Feature",
    "geometry": {"type": "Polygon", "coordinates": [[[179, -17], [-179, -17], [-179, -16], [179, -16], [179, -17]]]},
-   "properties": {"name": "Taveuni"}}
+   "properties": {"name": "Taveuni"}},
+  {"type": "Feature", "geometry": {"type": "Point", "coordinates": [181.25, -16.5]}, "properties": {"name": "Buoy"}}
+]})";
+
+// Two parishes that were joined. The second one fills the hole in the first, but its border starts at another corner.
+static const char kParishes[] = R"({"type": "FeatureCollection", "features": [
+  {"type": "Feature",
+   "geometry": {"type": "MultiPolygon", "coordinates": [
+     [[[12.13, 43.71], [12.92, 43.68], [12.87, 44.23], [12.13, 43.71]],
+      [[12.61, 43.83], [12.57, 43.91], [12.73, 43.97], [12.61, 43.83]]],
+     [[[12.73, 43.97], [12.57, 43.91], [12.61, 43.83], [12.73, 43.97]]]]},
+   "properties": {}}
 ]})";
 
 static Ref<IFeatureClass> copyTo(const Ref<IWorkspace>& workspace, const char16_t* name,
@@ -55,6 +66,12 @@ static Ref<IFeatureClass> copyTo(const Ref<IWorkspace>& workspace, const char16_
             ->ConvertFeatureClass(source.get(), nullptr, nullptr, target.get(), nullptr, nullptr, nullptr, 0, 0,
                                   nullptr));
   return as<IFeatureClass>(town::openTable(workspace, name));
+}
+
+static std::string contentOf(const std::string& file) {
+  std::stringstream content;
+  content << std::ifstream(file).rdbuf();
+  return content.str();
 }
 
 static std::string withoutSpaces(std::string text) {
@@ -78,9 +95,8 @@ int main(int argumentCount, char** arguments) {
   check(copy->FeatureCount(nullptr, &count));
   std::printf("Wrote %lld features to %s\n", static_cast<long long>(count), target.c_str());
   if (hasFiles) return 0;
-  std::stringstream written;
-  written << std::ifstream(target).rdbuf();
-  host::expect(withoutSpaces(written.str()) == withoutSpaces(kParks), "The parks should be written as they were read.");
+  host::expect(withoutSpaces(contentOf(target)) == withoutSpaces(kParks),
+               "The parks should be written as they were read.");
 
   // Write only what a search finds.
   const auto filter = make<IQueryFilter>(CLSID_QueryFilter);
@@ -90,12 +106,24 @@ int main(int argumentCount, char** arguments) {
   host::writeGeoJson(found, "build/benches.geojson");
 
   // The island becomes a polygon of two parts, on both sides of the 180th meridian.
-  std::ofstream("build/island.geojson") << kIsland;
-  Ref<IFeature> island;
+  std::ofstream("build/fiji.geojson") << kFiji;
+  const auto fiji = host::readGeoJson("build/fiji.geojson", workspace, u"Fiji");
+  Ref<IFeature> island, buoy;
   Ref<IGeometry> shape;
-  double area = 0;
-  check(host::readGeoJson("build/island.geojson", workspace, u"Islands")->GetFeature(1, island.out()));
+  double area = 0, longitude = 0, latitude = 0;
+  check(fiji->GetFeature(1, island.out()));
   check(island->get_Shape(shape.out()));
   check(as<IArea>(shape)->get_Area(&area));
   host::expect(area == 2, "The island should be 2 degrees wide and 1 degree high.");
+  check(fiji->GetFeature(2, buoy.out()));
+  check(buoy->get_Shape(shape.out()));
+  check(as<IPoint>(shape)->QueryCoords(&longitude, &latitude));
+  host::expect(longitude == -178.75, "The buoy should be on the map, where a search finds it.");
+
+  // The parishes become one polygon, because parts of a GeoJSON polygon must not share a border.
+  std::ofstream("build/parishes.geojson") << kParishes;
+  host::writeGeoJson(host::readGeoJson("build/parishes.geojson", workspace, u"Parishes"), "build/parish.geojson");
+  const std::string parish = contentOf("build/parish.geojson");
+  host::expect(parish.find("12.87") != parish.npos && parish.find("12.61") == parish.npos,
+               "The joined parishes should have an outer border only.");
 }

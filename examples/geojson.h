@@ -34,8 +34,9 @@ namespace host {
 // 2^53, and true becomes 1. A property that is a string in some features becomes one in all, and a property without a
 // name gets one. Geometry collections are refused.
 //
-// A polygon whose longitudes jump from 180 to -180 degrees is cut there, and one that surrounds a pole is extended to
-// it. Sides that are longer than 180 degrees, but do not jump there, are refused. Lines are not cut.
+// Shapes beyond a longitude of 180 degrees are brought back to the map, and cut at its edge. So is a polygon whose
+// longitudes jump from 180 to -180 degrees, but not such a line. A polygon that surrounds a pole is extended to it.
+// Sides of polygons that are longer than 180 degrees, but do not jump there, are refused.
 inline vorn::Ref<vorn::IFeatureClass> readGeoJson(const std::filesystem::path& file,
                                                   const vorn::Ref<vorn::IWorkspace>& workspace,
                                                   const std::u16string& name);
@@ -43,7 +44,7 @@ inline vorn::Ref<vorn::IFeatureClass> readGeoJson(const std::filesystem::path& f
 // Writes the features of a class, or those that a cursor returns, and replaces the file. Get the cursor from a search
 // of a feature class or a selection. The features can have any coordinate system. The properties get the aliases of the
 // fields as their names. ObjectIDs and heights are left out, dates become strings, and blobs and other objects become
-// null.
+// null. Parts of a polygon that overlap or share a border are merged, because GeoJSON does not allow them.
 inline void writeGeoJson(const vorn::Ref<vorn::IUnknown>& features, const std::filesystem::path& file);
 
 // The rest of this file is only used by these two functions.
@@ -213,13 +214,11 @@ inline Ref<IGeometry> shapeIn(const Ref<IJSONObject>& feature) {
     check(as<IPointCollection>(target)->AddWKSPoints(static_cast<int32_t>(part.size()), part.data()));
     if (target != shape) check(as<IGeometryCollection>(shape)->AddGeometry(target.get(), nullptr, nullptr));
   }
-  if (type == vornGeometryPolygon) {
-    // Project cuts the polygon at the 180th meridian, but only if the system changes. These two have the same
-    // longitudes and latitudes.
-    check(shape->putref_SpatialReference(referenceOf(kWgs84WithHeights).get()));
-    check(shape->Project(referenceOf(kWgs84).get()));
-    if (hasPole) check(as<IPolygon>(shape)->SimplifyPolygon());  // joins parts that have a side in common
-  }
+  // Project brings the shape back to the map, and cuts it at the 180th meridian, but only if the system changes. These
+  // two have the same longitudes and latitudes.
+  check(shape->putref_SpatialReference(referenceOf(kWgs84WithHeights).get()));
+  check(shape->Project(referenceOf(kWgs84).get()));
+  if (hasPole) check(as<IPolygon>(shape)->SimplifyPolygon());  // joins parts that have a side in common
   return shape;
 }
 
@@ -480,6 +479,7 @@ inline void writeGeoJson(const vorn::Ref<vorn::IUnknown>& features, const std::f
     Ref<IGeometry> shape;
     check(feature->get_ShapeCopy(shape.out()));
     if (shape) check(shape->Project(reference.get()));
+    if (const auto polygon = query<IPolygon>(shape)) check(polygon->SimplifyPolygon());
     check(json->Init());
     check(json->StartObject(nullptr));
     check(json->WriteString(BString(u"type"), BString(u"Feature")));
