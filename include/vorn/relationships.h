@@ -91,7 +91,9 @@ struct IRelClassEnumRowPairs : IUnknown {
 // - In a folder workspace that is being edited, the effects are edits too, of the rows that clients see then. Rows
 //   that other clients relate to a deleted one before the session is saved keep its key; IValidation finds parts
 //   without an origin.
-// - A session of a single table (CLSID_EditSession) has these effects when it is saved.
+// - A session of a single table (CLSID_EditSession) has these effects when it is saved, on the rows as they are stored
+//   then: first save the session in which destinations were moved to other origins. A new row that is deleted before
+//   its session is saved has no effects on its related rows.
 // - A new row that is undone, aborted or discarded has no effects. Rows that hold its key keep it, because they may
 //   have held it before.
 //

@@ -81,6 +81,21 @@ TEST_F(EditSessionTest, ARowMayTakeTheUniqueValueOfADeletedOne) {
   EXPECT_EQ(heightsOf(trees_), edited);
 }
 
+// The constraint is not among the table's indexes.
+TEST_F(EditSessionTest, ARowMayTakeAValueThatPlainSqlKeepsUnique) {
+  check(workspace_->ExecuteSQL(BString(u"CREATE TABLE Posts (Id INTEGER PRIMARY KEY, Code INTEGER NOT NULL UNIQUE)")));
+  check(workspace_->ExecuteSQL(BString(u"INSERT INTO Posts VALUES (1, 17), (2, 23)")));
+  const auto posts = openTable(workspace_, u"Posts");
+  const auto session = newSession(posts);
+  deleteRows(tableOf(session), among({1}));
+  const auto cursor = update(tableOf(session), among({2}));
+  const auto row = next(cursor);
+  setValue(row, 1, 17);
+  EXPECT_EQ(cursor->UpdateRow(row.get()), S_OK) << lastError();
+  EXPECT_EQ(session->StopEditing(VARIANT_TRUE), S_OK) << lastError();
+  EXPECT_EQ(count(posts, where(u"Id = 2 AND Code = 17")), 1);
+}
+
 TEST_F(EditSessionTest, UndoAndRedoReportTheRows) {
   int64_t d = 0;
   inOperation(session_, [&] {

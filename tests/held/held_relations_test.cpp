@@ -169,6 +169,7 @@ TEST_P(RelatedKeysTest, ASessionOfOneTableCarriesOnlyItsDeletionsOver) {
     int32_t key;  // of the pole
     Edit edit;
     bool saves, leavesParts;
+    int32_t otherKey = 2;
   } kCases[] = {
       {"added and discarded", 1, [](auto&, auto& poles, auto, auto) { add(poles, 5); }, false, true},
       {"added and undone", 1,
@@ -191,12 +192,20 @@ TEST_P(RelatedKeysTest, ASessionOfOneTableCarriesOnlyItsDeletionsOver) {
          remove(poles, pole);
        },
        true, true},
+      {"added and deleted", 1, [](auto&, auto& poles, auto, auto) { remove(poles, add(poles, 5)); }, true, true},
       {"deleted", 5, [](auto&, auto& poles, auto pole, auto) { remove(poles, pole); }, true, false},
+      {"deleted after another row gave up its key", 5,
+       [](auto&, auto& poles, auto pole, auto other) {
+         changeKey(poles, other, 9);
+         remove(poles, pole);
+       },
+       true, false, 5},
   };
-  for (const Class type : {kLamp, kSign}) now_[type][add(tables_[type], 5)] = 5;
   for (const auto& tested : kCases) {
     SCOPED_TRACE(tested.name);
-    const int64_t pole = add(tables_[kPole], tested.key), other = add(tables_[kPole], 2);
+    now_ = {};
+    for (const Class type : {kLamp, kSign}) now_[type][add(tables_[type], 5)] = 5;
+    const int64_t pole = add(tables_[kPole], tested.key), other = add(tables_[kPole], tested.otherKey);
     const auto session = create<IEditSession>(CLSID_EditSession);
     check(session->SetTable(tables_[kPole].get()));
     tested.edit(*session, query<ITable>(session), pole, other);
@@ -204,8 +213,34 @@ TEST_P(RelatedKeysTest, ASessionOfOneTableCarriesOnlyItsDeletionsOver) {
     const State left = read();
     EXPECT_EQ(left[kLamp] == now_[kLamp], tested.leavesParts);
     EXPECT_EQ(left[kSign] == now_[kSign], tested.leavesParts);
-    execute(u"DELETE FROM Poles");
+    for (const char16_t* name : {u"Poles", u"Lamps", u"Signs"}) execute(std::u16string(u"DELETE FROM ") + name);
   }
+}
+
+TEST_P(RelatedKeysTest, ASessionOfOneTableDeletesOnlyThePartsThatARowHasInTheEnd) {
+  const auto pipes = table(u"Pipes");
+  relate(u"Branches", pipes, pipes, {.isComposite = true});
+  execute(u"CREATE UNIQUE INDEX Codes ON Pipes (Code)");
+  const int64_t old = insert(pipes, {{}, u"A7"}), other = insert(pipes, {{}, u"B2"});
+  const int64_t moved = insert(pipes, {{}, {}, {}, old}), added = insert(pipes, {{}, {}, {}, other});
+  const int64_t renamed = insert(pipes, {{}, {}, {}, old}), removed = insert(pipes, {{}, {}, {}, old});
+  const auto session = create<IEditSession>(CLSID_EditSession);
+  check(session->SetTable(pipes.get()));
+  const auto change = [&](int64_t id, int32_t field, const Variant& value) {
+    const auto cursor = update(query<ITable>(session), among({id}));
+    const auto row = next(cursor);
+    setValue(row, field, value);
+    ASSERT_EQ(cursor->UpdateRow(row.get()), S_OK) << lastError();
+  };
+  change(moved, kParent, other);
+  change(added, kParent, old);
+  change(renamed, kRef, u"worn");
+  for (const auto cursor = update(query<ITable>(session), among({old, removed})); next(cursor);)
+    ASSERT_EQ(cursor->DeleteRow(), S_OK) << lastError();
+  change(moved, kCode, u"A7");  // is free now
+  EXPECT_EQ(session->StopEditing(VARIANT_TRUE), S_OK) << lastError();
+  EXPECT_EQ(oidsOf(search(pipes)), (Oids{other, moved}));
+  EXPECT_EQ(count(pipes, where(u"Code = 'A7' AND Parent = " + toUtf16(std::to_string(other)))), 1);
 }
 
 }  // namespace

@@ -581,18 +581,36 @@ void PendingEdits::deleteStoredRows(const IdSet& ids) {
   for (Ref<IRow> row; fetchRow(*rows, row);) check(rows->DeleteRow());
 }
 
-void PendingEdits::save() {
-  deleteStoredRows(delta_.findIds(kIsDeletedRecord));
-  if (table_.canInsert && !table_.canUpdate) return;  // drops the updates; see IDatasetEditImpl::StopEditing
-  emptyChangedKeys(*this);
-  visitPairs(delta_.findIds(kIsUpdatedRecord), [&](const Pair& pair) {
+// Writes the changed values of these rows, except that it empties these fields. Returns the rows in which it did.
+IdSet PendingEdits::writeUpdates(const IdSet& ids, const IdSet& fieldsToEmpty) {
+  IdSet emptied;
+  visitPairs(ids, [&](const Pair& pair) {
     for (int32_t i = 0; i < table_.fieldCount; ++i) {
       if (i == table_.oidField || !pair.changed.contains(i)) continue;
       pair.changes.add(i);
-      std::swap(pair.stored[i].value, pair.record[i].value);
+      Variant none = Variant::null();
+      const bool isEmptied = fieldsToEmpty.contains(i);
+      if (isEmptied) emptied.add(pair.id);
+      std::swap(pair.stored[i].value, isEmptied ? static_cast<VARIANT&>(none) : pair.record[i].value);
     }
     return true;
   });
+  return emptied;
+}
+
+void PendingEdits::save() {
+  const IdSet deleted = delta_.findIds(kIsDeletedRecord);
+  if (table_.canInsert && !table_.canUpdate)  // drops the updates; see IDatasetEditImpl::StopEditing
+    return deleteStoredRows(deleted);
+  IdSet updated = delta_.findIds(kIsUpdatedRecord);
+  // The updates come first, because deleting a row also deletes its parts, and an update may have moved a part to
+  // another row. Unique values come last, because deleted rows may have them until then. Only registered tables have
+  // relationships, and columns that are certain to take nulls.
+  const auto registered = query<IObjectClass>(&table_.table);
+  if (registered && ask(*registered, &IObjectClass::get_ObjectClassID) >= 0)
+    updated = writeUpdates(updated, uniqueFieldsOf(table_));
+  deleteStoredRows(deleted);
+  writeUpdates(updated, {});
 }
 
 void PendingEdits::finish(bool save) {

@@ -143,27 +143,11 @@ StoredValues findKeysToEmpty(PendingEdits& edits, IRowBuffer& row) {
   return outdated;
 }
 
-void emptyChangedKeys(PendingEdits& edits) {
-  // Only the columns of registered tables are certain to take nulls.
-  const auto registered = query<IObjectClass>(&edits.table().table);
-  if (!registered || ask(*registered, &IObjectClass::get_ObjectClassID) < 0) return;
+IdSet uniqueFieldsOf(const EditedTable& table) {
   IdSet fields;
-  std::u16string isChanged;
-  for (const UniqueKey& key : uniqueKeysOf(edits.table()))
-    for (const int32_t field : key)
-      if (fields.add(field)) isChanged += u" OR DELTA_CHANGED LIKE '" + std::u16string(field, u'_') + u"1%'";
-  if (isChanged.empty()) return;
-  const IdSet ids = edits.delta().findIds(u"DELTA_ISDELETED = 0 AND (DELTA_CHANGED IS NULL" + isChanged + u")");
-  edits.visitPairs(ids, [&](const PendingEdits::Pair& pair) {
-    int64_t field = 0;
-    for (IdWalk walk; walk.next(fields, field);) {
-      if (!pair.changed.contains(field)) continue;
-      pair.changes.add(static_cast<int32_t>(field));
-      Variant none = Variant::null();
-      std::swap(pair.stored[field].value, static_cast<VARIANT&>(none));
-    }
-    return true;
-  });
+  for (const UniqueKey& key : uniqueKeysOf(table))
+    for (const int32_t field : key) fields.add(field);
+  return fields;
 }
 
 }  // namespace vorn

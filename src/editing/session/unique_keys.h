@@ -34,7 +34,7 @@ void requireUnique(PendingEdits& edits, const DeltaImages& restored);
 // must put these nulls in place with exchangeStored while it inserts the row.
 StoredValues findKeysToEmpty(PendingEdits& edits, IRowBuffer& row);
 
-// Empties the unique fields of the stored rows that the session has changed.
-void emptyChangedKeys(PendingEdits& edits);
+// Returns the fields of all unique indexes.
+IdSet uniqueFieldsOf(const EditedTable& table);
 
 }  // namespace vorn
