@@ -4,6 +4,7 @@
 // The keys may have different types. They are then equal in both directions, or in none:
 //
 // - A number equals a string that stands for it: 5 equals "5", "05" and "5.0", and the 0.3 of a Single equals "0.3".
+// - A Single has only about seven digits, so its 0.3 is not the 0.3 of a Double.
 // - A GUID equals its string in any case.
 // - A date equals its string in the form in which the database stores it, such as "2024-05-31" for a day. The string
 //   for a date and time may omit the time 00:00:00.
