@@ -77,6 +77,8 @@ TEST(TimeConverterTest, ConvertsBetweenTimeZones) {
       {berlin, kolkata, u"2024-07-01T12:00:00", u"2024-07-01T15:30:00"},
       {universal, kolkata, u"1899-12-29T23:00:00", u"1899-12-30T04:21:10"},  // before standard time zones
       {berlin, berlin, u"2024-03-31T03:00:00", u"2024-03-31T03:00:00"},      // the first hour of summer time
+      {berlin, universal, u"2024-03-31T02:17:09", u"2024-03-31T01:17:09"},   // skipped
+      {berlin, universal, u"2024-10-27T02:17:09", u"2024-10-27T01:17:09"},   // there are two
   };
   for (const auto& [from, to, text, expected] : cases) {
     ASSERT_EQ(time->Parse(BString(text), vornTimeFormatStandard), S_OK);
@@ -94,6 +96,42 @@ TEST(TimeConverterTest, ConvertsBetweenTimeZones) {
   BString year;
   EXPECT_EQ(converted->Format(vornTimeFormatYear, year.out()), S_OK);
   EXPECT_EQ(year.view(), u"2024");
+}
+
+// The local times are those of Python's zoneinfo.
+TEST(TimeConverterTest, KnowsTheLatestRulesOfEachZone) {
+  const auto converter = create<ITimeConverter>(CLSID_TimeConverter);
+  const auto universal = create<ITimeReference>(CLSID_TimeReference);
+  struct {
+    const char16_t *zone, *utc, *local;
+    bool respectsDaylightSaving = true;
+  } const cases[] = {
+      {u"America/Mexico_City", u"2022-07-14T03:17:42", u"2022-07-13T22:17:42"},
+      {u"America/Mexico_City", u"2024-07-14T03:17:42", u"2024-07-13T21:17:42"},
+      {u"Africa/Cairo", u"2024-07-14T21:48:05", u"2024-07-15T00:48:05"},
+      {u"Asia/Almaty", u"2024-02-12T18:31:27", u"2024-02-13T00:31:27"},
+      {u"Asia/Almaty", u"2024-03-12T18:31:27", u"2024-03-12T23:31:27"},
+      {u"America/Nuuk", u"2023-12-03T01:06:53", u"2023-12-02T23:06:53"},
+      {u"America/Nuuk", u"2024-07-14T01:06:53", u"2024-07-14T00:06:53"},
+      {u"Pacific/Auckland", u"2024-01-05T11:22:33", u"2024-01-06T00:22:33"},
+      {u"America/Nuuk", u"2024-07-14T01:06:53", u"2024-07-13T23:06:53", false},
+      {u"Europe/Dublin", u"2024-07-14T01:06:53", u"2024-07-14T01:06:53", false},
+      {u"Australia/Lord_Howe", u"2024-01-05T11:22:33", u"2024-01-05T21:52:33", false},
+  };
+  for (const auto& [zone, utc, local, respectsDaylightSaving] : cases) {
+    const auto there = timeReference(zone, respectsDaylightSaving);
+    const auto convert = [&](const char16_t* text, const Ref<ITimeReference>& from, const Ref<ITimeReference>& to) {
+      const auto time = create<ITimeValue>(CLSID_TimeValue);
+      EXPECT_EQ(time->Parse(BString(text), vornTimeFormatStandard), S_OK);
+      Ref<ITimeValue> converted;
+      EXPECT_EQ(converter->Convert(time.get(), from.get(), to.get(), converted.out()), S_OK);
+      BString shown;
+      EXPECT_EQ(converted->Format(vornTimeFormatStandard, shown.out()), S_OK);
+      return shown.str();
+    };
+    EXPECT_EQ(convert(utc, universal, there), local);
+    EXPECT_EQ(convert(local, there, universal), utc);
+  }
 }
 
 TEST(TimeConverterTest, KeepsNoZoneUnderAnotherNameIfMemoryRunsOut) {
@@ -126,7 +164,9 @@ TEST(TimeValueTest, NumbersOfEveryTypeConvertToDigits) {
 
 TEST(TimeReferenceTest, RoundTripsThroughStreamAndXml) {
   const auto reference = timeReference(u"America/New_York", false);
-  EXPECT_EQ(reference->put_TimeZoneName(BString(u"Nowhere/Land")), E_INVALIDARG);
+  for (const char16_t* name : {u"Nowhere/Land", u"", u"localtime", u"/etc/localtime", u"file:/etc/localtime",
+                               u"libc:localtime", u"../zoneinfo/Europe/Berlin", u"Europe/../../../../etc/localtime"})
+    EXPECT_EQ(reference->put_TimeZoneName(BString(name)), E_INVALIDARG);
   for (const auto& copy : {throughStream(reference.get()), throughXml(reference.get())}) {
     ASSERT_TRUE(copy);
     EXPECT_TRUE(equal(reference.get(), copy.get()));

@@ -1,25 +1,92 @@
 // The time zone of a table's dates, and conversion between time zones.
+#include <cctz/time_zone.h>
 #include <unicode/timezone.h>
 
+#include <algorithm>
+#include <chrono>
 #include <memory>
+#include <optional>
 
 #include <vorn/time_values.h>
 
 #include "core/persistence/document_form.h"
 #include "core/persistence/stream_form.h"
 #include "framework/cloning/cloning.h"
+#include "framework/text/utf8.h"
 #include "platform/values/date.h"
 
 namespace vorn {
 namespace {
 
-// Returns null if there is no zone with this name.
-std::unique_ptr<icu::TimeZone> findZone(std::u16string_view name) {
-  const icu::UnicodeString id(false, name.data(), static_cast<int32_t>(name.size()));
-  std::unique_ptr<icu::TimeZone> zone(icu::TimeZone::createTimeZone(id));
-  if (!zone) throw std::bad_alloc();
-  return *zone == icu::TimeZone::getUnknown() ? nullptr : std::move(zone);
+using UtcTime = cctz::time_point<cctz::seconds>;
+
+// Returns nothing if the system has no zone with this name.
+std::optional<cctz::time_zone> findSystemZone(std::u16string_view name) {
+  // cctz would also open the files "../x" and "file:/x", and "localtime", which differs between computers. The names of
+  // zones begin with a capital letter and have only these characters, as in Etc/GMT+5 and America/Port-au-Prince.
+  constexpr char16_t kCharacters[] = u"ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789_+-/";
+  const bool isZoneName = !name.empty() && name[0] >= u'A' && name[0] <= u'Z' &&
+                          name.find_first_not_of(kCharacters) == std::u16string_view::npos;
+  cctz::time_zone zone;
+  if (!isZoneName || !cctz::load_time_zone(toUtf8(name), &zone)) return std::nullopt;
+  return zone;
 }
+
+// Returns the offset without daylight saving: the lower one of two, if the zone has both within a year. The higher one
+// need not be marked as daylight saving time; in Ireland, the winter is.
+int32_t standardOffset(const cctz::time_zone& zone, UtcTime time) {
+  const auto now = zone.lookup(time);
+  cctz::time_zone::civil_transition change;
+  if (!now.is_dst && !zone.next_transition(time, &change)) return now.offset;  // only saves time
+  const std::chrono::weeks step(now.is_dst ? -4 : 4);
+  for (int i = 1; i <= 13; ++i)
+    if (const auto other = zone.lookup(time + i * step); other.is_dst != now.is_dst)
+      return std::min(now.offset, other.offset);
+  return now.offset;
+}
+
+// The rules of a time zone, which governments change often. The system's are up to date. Those of ICU are as old as its
+// package, and serve only for names that the system does not know, such as PST.
+class ZoneRules {
+ public:
+  // Returns nothing if there is no zone with this name.
+  static std::optional<ZoneRules> find(std::u16string_view name) {
+    ZoneRules rules;
+    rules.system_ = findSystemZone(name);
+    if (rules.system_) return rules;
+    const icu::UnicodeString id(false, name.data(), static_cast<int32_t>(name.size()));
+    rules.icu_.reset(icu::TimeZone::createTimeZone(id));
+    if (!rules.icu_) throw std::bad_alloc();
+    if (*rules.icu_ == icu::TimeZone::getUnknown()) return std::nullopt;
+    return rules;
+  }
+
+  // Returns the offset from UTC in milliseconds at `time`, which is local time if `isLocal` and UTC otherwise. If the
+  // clocks skip a local time, the offset is that from before the change; if they repeat it, that from after it.
+  int64_t utcOffset(int64_t time, bool isLocal, bool respectsDaylightSaving) const {
+    if (system_) return 1000 * systemOffset(time, isLocal, respectsDaylightSaving);
+    int32_t standard = 0, saving = 0;
+    UErrorCode status = U_ZERO_ERROR;
+    icu_->getOffset(static_cast<UDate>(time), isLocal, standard, saving, status);
+    if (U_FAILURE(status)) throw Failure(E_FAIL);
+    return respectsDaylightSaving ? standard + saving : standard;
+  }
+
+ private:
+  int64_t systemOffset(int64_t time, bool isLocal, bool respectsDaylightSaving) const {
+    const auto seconds = std::chrono::floor<cctz::seconds>(std::chrono::milliseconds(time));
+    UtcTime utc(seconds);
+    if (isLocal) {
+      const auto found = system_->lookup(cctz::civil_second() + seconds.count());
+      utc = found.kind == found.REPEATED ? found.post : found.pre;
+    }
+    if (!respectsDaylightSaving) return standardOffset(*system_, utc);
+    return isLocal ? (seconds - utc.time_since_epoch()).count() : system_->lookup(utc).offset;
+  }
+
+  std::optional<cctz::time_zone> system_;
+  std::unique_ptr<icu::TimeZone> icu_;  // null if system_ has a value
+};
 
 class TimeZone final : public Implements<TimeZone, ITimeZone> {
  public:
@@ -53,7 +120,7 @@ class TimeReference final : public Implements<TimeReference, ITimeReference, Clo
   }
   HRESULT put_TimeZoneName(BSTR name) noexcept override {
     return attempt<ITimeReference>([&] {
-      if (!findZone(view(name))) throw Failure(E_INVALIDARG, u"The time zone is unknown.");
+      if (!ZoneRules::find(view(name))) throw Failure(E_INVALIDARG, u"The time zone is unknown.");
       return set(zone_, name);
     });
   }
@@ -109,25 +176,21 @@ class TimeConverter final : public Implements<TimeConverter, ITimeConverter> {
   // Caches the last zone used: the lookup is slow, and thousands of rows are converted between the same two zones.
   class ZoneCache {
    public:
-    // Returns the offset from UTC in milliseconds at `time`, which is local time if `isLocal` and UTC otherwise.
-    int32_t utcOffset(ITimeReference& reference, int64_t time, bool isLocal) {
+    // See ZoneRules::utcOffset.
+    int64_t utcOffset(ITimeReference& reference, int64_t time, bool isLocal) {
       const BString name = ask(*ask(reference, &ITimeReference::get_TimeZone), &ITimeZone::get_Name);
-      if (!zone_ || name_ != name.view()) {
-        zone_ = nullptr;  // a failure of the next lines must not leave the zone of another name
+      if (!rules_ || name_ != name.view()) {
+        rules_.reset();  // a failure of the next lines must not leave the rules of another zone
         name_ = name.view();
-        zone_ = findZone(name_);
+        rules_ = ZoneRules::find(name_);
       }
-      if (!zone_) throw Failure(E_INVALIDARG, u"The time zone is unknown.");
-      int32_t standard = 0, saving = 0;
-      UErrorCode status = U_ZERO_ERROR;
-      zone_->getOffset(static_cast<UDate>(time), isLocal, standard, saving, status);
-      if (U_FAILURE(status)) throw Failure(E_FAIL);
-      return ask(reference, &ITimeReference::get_RespectsDaylightSaving) ? standard + saving : standard;
+      if (!rules_) throw Failure(E_INVALIDARG, u"The time zone is unknown.");
+      return rules_->utcOffset(time, isLocal, ask(reference, &ITimeReference::get_RespectsDaylightSaving));
     }
 
    private:
     std::u16string name_;
-    std::unique_ptr<icu::TimeZone> zone_;
+    std::optional<ZoneRules> rules_;
   };
 
   ZoneCache from_, to_;
