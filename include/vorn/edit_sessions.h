@@ -26,11 +26,11 @@
 // The rows of a session belong to the edited table. If that is a plain table, IRow::Store and IRow::Delete write to it
 // at once, and cannot be undone or discarded; the session shows such a change. Use the session's cursors instead.
 //
-// Searches with ORDER BY return the rows in the order that they will have once the edits are saved. With an offset or a
-// limit but no order, rows come in the order of their ObjectIDs, so that clients can read and edit a table page by
-// page. All other searches, and those for DISTINCT values without ORDER BY, return the rows without pending edits
-// first. If the table's database or the collation of a column does not order values as SQLite does, edited rows may
-// come in other places.
+// Searches with ORDER BY return the rows in the order that they will have once the edits are saved. Rows with equal
+// values are ordered by ObjectID, and so are all rows if there is an offset or a limit but no order. So clients can
+// read and edit a table page by page. All other searches, and those for DISTINCT values without ORDER BY, return the
+// rows without pending edits first. If the table's database or the collation of a column does not order values as
+// SQLite does, edited rows may come in other places.
 //
 // While there are pending edits, subqueries that read such a table fail with error::NotSupported, and so do the clauses
 // that IQueryFilterDefinition (query.h) lists. GetRows, Select, UpdateSearchedRows and DeleteSearchedRows return

@@ -92,8 +92,8 @@ struct IClauseTimeLimit : IUnknown {
 // sort them as the user's language does, after ITableSortImpl::put_AllowDatabaseSort(VARIANT_FALSE).
 //
 // While a table has pending edits, in a folder workspace or an edit session, these fail with error::NotSupported: GROUP
-// BY, ORDER BY for anything but fields with numbers, strings or dates, expressions after LIMIT and OFFSET, and DISTINCT
-// with an order by other fields, or for fields that hold objects.
+// BY, ORDER BY for anything but fields with numbers, strings or dates, with or without COLLATE CASE or NOCASE,
+// expressions after LIMIT and OFFSET, and DISTINCT with an order by other fields, or for fields that hold objects.
 struct IQueryFilterDefinition : IUnknown {
   static constexpr Guid iid{"90F3C7CA-30D5-454B-AB33-FB869991EDFE"};
   virtual HRESULT get_PostfixClause(BSTR* clause) noexcept = 0;

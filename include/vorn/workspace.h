@@ -279,11 +279,11 @@ struct IWorkspaceEditState : Unused<IUnknown, 3, 4> {
 // - ITable and IFeatureClass show the edits, and IRow::Store and IRow::Delete make them. IStoredClassImpl, the insert
 //   cursors of IClassRowWrite, views, query definitions and ExecuteSQL read and write the stored rows, which include
 //   the inserted ones, but no other edits.
-//   Searches with ORDER BY return the rows in the order that they will have once the edits are saved. With an offset or
-//   a limit but no order, rows come in the order of their ObjectIDs, so that clients can read and edit a table page by
-//   page. All other searches, and those for DISTINCT values without ORDER BY, return the edited rows last. Subqueries
-//   that read a table with pending edits fail with error::NotSupported, and so do the clauses that
-//   IQueryFilterDefinition (query.h) lists.
+//   Searches with ORDER BY return the rows in the order that they will have once the edits are saved. Rows with equal
+//   values are ordered by ObjectID, and so are all rows if there is an offset or a limit but no order. So clients can
+//   read and edit a table page by page. All other searches, and those for DISTINCT values without ORDER BY, return the
+//   edited rows last. Subqueries that read a table with pending edits fail with error::NotSupported, and so do the
+//   clauses that IQueryFilterDefinition (query.h) lists.
 // - The fields of an edited row that were not edited keep the values that they had when the row was first edited.
 //   Saving keeps what others have changed in them meanwhile.
 // - An edit outside an operation cannot be undone. But undoing or redoing an operation replaces later values of the

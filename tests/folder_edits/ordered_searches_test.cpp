@@ -25,7 +25,7 @@ std::vector<Column> everyOrderedType() {
       {u"Fine", vornFieldTypeDouble, numbers<double>(52.524)},
       {u"Name",
        vornFieldTypeString,
-       {Variant::null(), u"", u"oak", u"Oak", u"oaks", u"\u00E9rable", u"\uFF2F", u"\U0001F333"}},
+       {Variant::null(), u"", u"oak", u"Oak", u"oaks", u"\u00E9rable", u"\u00C9rable", u"\uFF2F", u"\U0001F333"}},
       {u"Seen", vornFieldTypeDate, {Variant::null(), date(-1.75), date(-1.25), date(0), date(45000.5), date(3000000)}},
       {u"OnDay", vornFieldTypeDateOnly, {Variant::null(), date(-2), date(0), date(45000)}},
       {u"AtTime", vornFieldTypeTimeOnly, {Variant::null(), date(0), date(0.25), date(0.75)}},
@@ -52,7 +52,9 @@ TEST(OrderedSearchesTest, ReturnRowsInTheOrderThatTheyHaveOnceTheEditsAreSaved) 
   const Folder folder;
   const auto workspace = newFolderWorkspace(folder);
   const auto things = newTable(workspace, u"Things", fields);
-  check(workspace->ExecuteSQL(BString(u"CREATE INDEX ByWhole ON Things (Whole)")));
+  for (const char16_t* column : {u"Whole", u"Name", u"Seen"})
+    check(
+        workspace->ExecuteSQL(BString(u"CREATE INDEX By" + std::u16string(column) + u" ON Things (" + column + u")")));
   const auto add = [&] {
     std::vector<Variant> values(1);
     for (size_t i = 0; i < columns.size(); ++i) values.push_back(anyValue(static_cast<int32_t>(i)));
@@ -74,26 +76,34 @@ TEST(OrderedSearchesTest, ReturnRowsInTheOrderThatTheyHaveOnceTheEditsAreSaved) 
     ASSERT_EQ(row->Store(), S_OK) << lastError();
   }
 
-  std::vector<std::pair<Ref<IQueryFilter>, Oids>> searches;
+  struct Search {
+    Ref<IQueryFilter> filter;
+    std::u16string orderOfEqualRows;
+    Oids found;
+  };
+  std::vector<Search> searches;
   for (int i = 0; i < 300; ++i) {
-    std::u16string order;
+    std::u16string order, direction;
     for (int keys = pick(4); keys > 0; --keys) {
+      constexpr const char16_t* kCollations[] = {u"", u"", u" COLLATE NOCASE", u" collate case"};
       constexpr const char16_t* kDirections[] = {u"", u" ASC", u" desc"};
+      direction = kDirections[pick(3)];
       order += (order.empty() ? u"ORDER BY " : u", ") + std::u16string(columns[pick(columns.size())].name) +
-               kDirections[pick(3)];
+               kCollations[pick(4)] + direction;
     }
     const bool isPage = order.empty() || pick(2);
     const auto filter = ordered(pick(2) ? u"" : u"Whole > 0 OR Name = 'oak'", order.c_str(), isPage ? pick(150) : -1,
                                 isPage ? pick(40) : -1);
     if (pick(2)) check(filter->put_SubFields(BString(u"Tag")));
-    searches.emplace_back(filter, oidsOf(search(things, filter, pick(2))));
-    EXPECT_EQ(count(things, filter), std::ssize(searches.back().second));
+    searches.push_back({filter, (order.empty() ? u"ORDER BY OBJECTID" : u", OBJECTID") + direction,
+                        oidsOf(search(things, filter, pick(2)))});
+    EXPECT_EQ(count(things, filter), std::ssize(searches.back().found));
   }
   ASSERT_EQ(editOf(workspace)->StopEditing(VARIANT_TRUE), S_OK) << lastError();
-  for (const auto& [filter, found] : searches) {
+  for (const auto& [filter, orderOfEqualRows, found] : searches) {
     const auto definition = query<IQueryFilterDefinition>(filter);
     const std::u16string order = ask(*definition, &IQueryFilterDefinition::get_PostfixClause).str();
-    check(definition->put_PostfixClause(BString(order + (order.empty() ? u"ORDER BY OBJECTID" : u", OBJECTID"))));
+    check(definition->put_PostfixClause(BString(order + orderOfEqualRows)));
     check(filter->put_SubFields(nullptr));
     EXPECT_EQ(found, oidsOf(search(things, filter))) << toUtf8(order);
   }
@@ -146,7 +156,10 @@ TEST(OrderedSearchesTest, RefuseOrdersThatPendingEditsCannotFollow) {
   check(editOf(workspace)->StartEditing());
   for (const bool isEdited : {false, true}) {
     if (isEdited) setHeights(trees, among({1}), 9);
-    for (const char16_t* order : {u"-Trees.Height", u"Height COLLATE CASE", u"Height DESC NULLS LAST", u"4", u"Shape",
+    EXPECT_EQ(trees->Search(ordered(u"", u"ORDER BY Heigth").get(), VARIANT_TRUE, Ref<ICursor>().out()),
+              error::ColumnNotFound);
+    EXPECT_EQ(trees->Search(ordered(u"", u"ORDER").get(), VARIANT_TRUE, Ref<ICursor>().out()), error::InvalidSql);
+    for (const char16_t* order : {u"-Trees.Height", u"Species COLLATE RTRIM", u"Height DESC NULLS LAST", u"4", u"Shape",
                                   u"lower(Species)", u"Planted"}) {
       const auto filter = ordered(u"", (u"ORDER BY Species, " + std::u16string(order)).c_str());
       check(query<IQueryFilter3>(filter)->putref_OutputTimeOffset(create<ITimeOffset>(CLSID_TimeOffset).get()));

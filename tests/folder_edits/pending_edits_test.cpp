@@ -217,16 +217,18 @@ TEST(PendingEditsTest, AFailedEditLeavesNothing) {
   }
 }
 
-// Each page is edited before the next one is read, and the first one is read before the first edit.
+// Each page is edited, and loses a row, before the next one is read. The first one is read before the first edit.
 TEST(PendingEditsTest, PagesFitTogetherWhileTheirRowsAreEdited) {
   constexpr int32_t kTrees = 2000, kPage = 500;
   const Folder folder;
   const auto workspace = newFolderWorkspace(folder);
   const auto trees = newTrees(workspace);
   check(editOf(workspace)->StartEditing());
-  for (int32_t i = 0; i < kTrees; ++i) addTree(trees, i * 7919 % kTrees);
+  constexpr const char16_t* kSpecies[] = {u"oak", u"Oak", u"elm", u"\u00E9rable", u"\u00C9rable"};
+  for (int32_t i = 0; i < kTrees; ++i) addTree(trees, i * 7919 % kTrees, kSpecies[i % 5]);
   check(editOf(workspace)->StopEditing(VARIANT_TRUE));
   check(workspace->ExecuteSQL(BString(u"CREATE INDEX ByHeight ON Trees (Height)")));
+  check(workspace->ExecuteSQL(BString(u"CREATE INDEX BySpecies ON Trees (Species)")));
   std::vector<int64_t> all(kTrees);
   std::iota(all.begin(), all.end(), 1);
   const auto area = envelope(-1, -1, kTrees, kTrees);
@@ -238,6 +240,9 @@ TEST(PendingEditsTest, PagesFitTogetherWhileTheirRowsAreEdited) {
       {"ids", among(all)},
       {"ids and clause", among(all, u"Height >= 0")},
       {"descending ids", ordered(u"", u"ORDER BY OBJECTID DESC")},
+      {"species", ordered(u"", u"ORDER BY Species")},
+      {"descending species", ordered(u"", u"ORDER BY Species DESC")},
+      {"species in any case", ordered(u"", u"ORDER BY Species COLLATE NOCASE DESC")},
   };
   for (const auto& [name, filter] : cases) {
     SCOPED_TRACE(name);
@@ -248,14 +253,15 @@ TEST(PendingEditsTest, PagesFitTogetherWhileTheirRowsAreEdited) {
     setPage(0, kTrees);
     const std::vector<int64_t> before = oidsOf(search(trees, filter));
     std::vector<int64_t> paged;
-    for (int32_t offset = 0; offset < kTrees; offset += kPage) {
-      setPage(offset, kPage);
+    for (int32_t offset = 0, deleted = 0; offset < kTrees; offset += kPage, ++deleted) {
+      setPage(offset - deleted, kPage);
       const auto page = oidsOf(search(trees, filter));
       paged.insert(paged.end(), page.begin(), page.end());
       std::vector<int64_t> edited;
       for (const int64_t id : page)
         if (id % 3) edited.push_back(id);
       setHeights(trees, among(edited), kTrees - offset);
+      check(getRow(trees, page.front())->Delete());
     }
     EXPECT_EQ(before.size(), all.size());
     EXPECT_EQ(paged, before);

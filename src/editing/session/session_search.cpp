@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <span>
 
 #include <vorn/errors.h>
 #include <vorn/time_values.h>
@@ -35,20 +36,24 @@ int64_t limitNumber(const SqlToken& token) {
   return number;
 }
 
+// Returns where the LIMIT of a postfix clause begins, or the clause's end.
+size_t startOfLimit(std::u16string_view postfix) {
+  const std::vector<SqlToken> tokens = tokensInSql(postfix);
+  size_t at = 0;
+  for (int depth = 0; tokens[at].kind != SqlToken::End && (depth || !tokens[at].isWord(u"LIMIT")); ++at)
+    depth += tokens[at].isSymbol(u'(') - tokens[at].isSymbol(u')');
+  return tokens[at].text.data() - postfix.data();
+}
+
 // Moves a LIMIT at the end of the postfix clause to `search`.
 std::u16string takeLimit(const std::u16string& postfix, SessionSearch& search) {
-  SqlTokenizer tokenizer(postfix);
-  int depth = 0;
-  SqlToken token = tokenizer.next();
-  for (; token.kind != SqlToken::End && (depth || !token.isWord(u"LIMIT")); token = tokenizer.next()) {
-    if (!depth && token.isWord(u"GROUP"))
-      throw Failure(error::NotSupported, u"The rows of a table with pending edits cannot be grouped.");
-    depth += token.text == u"(" ? 1 : token.text == u")" ? -1 : 0;
-  }
-  if (token.kind == SqlToken::End) return postfix;
-  const size_t start = token.text.data() - postfix.data();
+  if (SqlTokenizer(postfix).next().isWord(u"GROUP"))
+    throw Failure(error::NotSupported, u"The rows of a table with pending edits cannot be grouped.");
+  const size_t start = startOfLimit(postfix);
+  SqlTokenizer tokenizer(std::u16string_view(postfix).substr(start));
+  if (tokenizer.next().kind == SqlToken::End) return postfix;
   search.limit = limitNumber(tokenizer.next());
-  token = tokenizer.next();
+  SqlToken token = tokenizer.next();
   if (token.isWord(u"OFFSET")) {
     search.offset = limitNumber(tokenizer.next());
   } else if (token.text == u",") {
@@ -75,17 +80,43 @@ void takeLimits(IQueryFilter& filter, ITable& table, SessionSearch& search) {
   if (limits) check(limits->SetOffsetAndLimit(-1, search.offset || search.limit >= 0 ? limitOfPagedSearch(table) : -1));
 }
 
-// Orders a page by ObjectID if it has no other order, so that its rows keep their places while they are edited.
-void orderPage(IQueryFilter& filter, const EditedTable& table) {
-  const auto definition = query<IQueryFilterDefinition3>(&filter);
+// Returns the terms of ORDER BY Species, Height DESC, and none for any other clause.
+std::vector<std::u16string> orderTerms(std::u16string_view clause) {
+  const std::vector<SqlToken> tokens = tokensInSql(clause);
+  if (!tokens[0].isWord(u"ORDER")) return {};
+  const std::u16string_view by = tokens[1].text;
+  return splitSqlList(clause.substr(by.data() + by.size() - clause.data()));
+}
+
+// Returns the column with which a term begins, or an empty string for an expression.
+std::u16string columnOfTerm(const std::u16string& term) {
+  const SqlClause clause(term);
+  return clause.columns().empty() || !term.starts_with(clause.columns()[0]) ? u"" : clause.columns()[0];
+}
+
+// Adds the ObjectID to an order, so that rows with equal values keep their places while others are edited. It gets the
+// direction of the last term, because SQLite can read that order from an index of the last field. A page without an
+// order is ordered by ObjectID.
+void orderById(IQueryFilter& filter, const EditedTable& table) {
+  const auto definition = query<IQueryFilterDefinition>(&filter);
   if (!definition) return;
-  int32_t offset = 0, limit = 0;
-  check(definition->GetOffsetAndLimit(&offset, &limit));
-  const BString clause = ask(*definition, &IQueryFilterDefinition::get_PostfixClause);
-  const SqlToken first = SqlTokenizer(clause.view()).next();
-  if (first.isWord(u"LIMIT") || (first.kind == SqlToken::End && (offset > 0 || limit >= 0)))
-    check(definition->put_PostfixClause(
-        BString(u"ORDER BY " + columnInClause(table.table, table.oidName.view()) + u' ' + clause.str())));
+  int32_t offset = 0, limit = -1;
+  if (const auto paged = query<IQueryFilterDefinition3>(&filter)) check(paged->GetOffsetAndLimit(&offset, &limit));
+  const std::u16string clause = ask(*definition, &IQueryFilterDefinition::get_PostfixClause).str();
+  const size_t end = startOfLimit(clause);
+  std::u16string order = clause.substr(0, end);
+  bool isDescending = false;
+  if (const std::vector<std::u16string> terms = orderTerms(order); !terms.empty()) {
+    if (findColumn(*table.fields, columnOfTerm(terms.back())) == table.oidField) return;
+    for (const SqlToken& token : tokensInSql(terms.back())) isDescending |= token.isWord(u"DESC");
+    order += u", ";
+  } else if (isBlankClause(order) && (offset > 0 || limit >= 0 || end < clause.size())) {
+    order = u"ORDER BY ";
+  } else {
+    return;
+  }
+  order += columnInClause(table.table, table.oidName.view()) + (isDescending ? u" DESC " : u" ");
+  check(definition->put_PostfixClause(BString(order + clause.substr(end))));
 }
 
 // Returns the fields of a DISTINCT search. Returns none for any other one, and for all fields, since ids are distinct.
@@ -98,6 +129,12 @@ std::vector<int32_t> distinctFieldsOf(IQueryFilter& filter, const EditedTable& t
     if (fields.back() < 0) throw Failure(error::ColumnNotFound, item);
   }
   return fields;
+}
+
+int compareValues(const SqlValue& a, const SqlValue& b, bool ignoresCase) {
+  const auto *textA = std::get_if<std::string>(&a), *textB = std::get_if<std::string>(&b);
+  if (ignoresCase && textA && textB) return MerivalUtil::CompareFoldCase(toUtf16(*textA), toUtf16(*textB));
+  return a < b ? -1 : a > b;
 }
 
 }  // namespace
@@ -146,7 +183,7 @@ SessionSearch::SessionSearch(PendingEdits& edits, IQueryFilter* given, int32_t w
   distinctFields = distinctFieldsOf(*filter, table);
   if (distinctFields.empty()) {
     check(filter->AddField(table.oidName));  // the rows may get records later
-    orderPage(*filter, table);
+    orderById(*filter, table);
   }
   const bool readsStored = which != vornEditSearchTouched && which != vornEditSearchInserted;
   if (readsStored) storedFilter = filter;
@@ -170,42 +207,38 @@ SessionSearch::SessionSearch(PendingEdits& edits, IQueryFilter* given, int32_t w
   if (storedFilter && !order.empty() && (offset || limit >= 0)) limitStored(table);
 }
 
-// Reads the ORDER BY clause, and adds the ObjectID to it, so that both searches have the same order. The rows of a
-// DISTINCT search have none, but are different anyway.
 void SessionSearch::readOrder(const EditedTable& table) {
   const auto definition = query<IQueryFilterDefinition>(filter);
-  const std::u16string clause = definition ? ask(*definition, &IQueryFilterDefinition::get_PostfixClause).str() : u"";
-  if (isBlankClause(clause)) return;
-  SqlTokenizer tokens(clause);
-  tokens.next();
-  const SqlToken by = tokens.next();
-  for (const std::u16string& item : splitSqlList({by.text.data() + by.text.size(), clause.data() + clause.size()}))
-    order.push_back(readOrderItem(item, table));
-  if (order.empty() || order.back().field == table.oidField || !distinctFields.empty()) return;
-  order.push_back({.field = table.oidField});
-  check(definition->put_PostfixClause(BString(clause + u", " + columnInClause(table.table, table.oidName.view()))));
+  if (!definition) return;
+  for (const std::u16string& term : orderTerms(ask(*definition, &IQueryFilterDefinition::get_PostfixClause).view()))
+    order.push_back(readOrderTerm(term, table));
 }
 
-// Throws NotSupported for an order that sqlValueOf does not have.
-SessionSearch::OrderField SessionSearch::readOrderItem(const std::u16string& item, const EditedTable& table) const {
-  const std::vector<std::u16string> columns = SqlClause(item).columns();
-  const std::u16string column = columns.empty() ? u"" : columns.front();
-  const int32_t field = item.starts_with(column) ? findColumn(*table.fields, column) : -1;
-  if (field >= 0) {
+// Throws NotSupported for an order that comesFirst does not have.
+SessionSearch::OrderField SessionSearch::readOrderTerm(const std::u16string& term, const EditedTable& table) const {
+  if (const std::u16string column = columnOfTerm(term); !column.empty()) {
+    const int32_t field = findColumn(*table.fields, column);
+    if (field < 0) throw Failure(error::ColumnNotFound, column);
     const vornFieldType type = ask(*fieldAt(*table.fields, field), &IField::get_Type);
+    const std::string_view sqlType = sqlColumnType(type);
     const bool isConverted = type == vornFieldTypeTimestampOffset && selections::FilterUse(*filter).shiftsTimes;
-    const std::vector<SqlToken> rest = tokensInSql(std::u16string_view(item).substr(column.size()));
+    const bool isFetched = distinctFields.empty() || std::ranges::count(distinctFields, field);
+
+    const std::vector<SqlToken> tokens = tokensInSql(std::u16string_view(term).substr(column.size()));
+    const bool collates = tokens[0].isWord(u"COLLATE") && !sqlCollation(tokens[1]).empty();
+    const std::span<const SqlToken> rest = std::span(tokens).subspan(collates ? 2 : 0);
     const bool isDescending = rest[0].isWord(u"DESC");
     const bool isPlain = rest.size() == 1 || (rest.size() == 2 && (isDescending || rest[0].isWord(u"ASC")));
-    const std::string_view sqlType = sqlColumnType(type);
-    const bool isFetched = distinctFields.empty() || std::ranges::count(distinctFields, field);
     if (isPlain && !isConverted && isFetched && sqlType != "BLOB") {
       check(filter->AddField(BString(column)));
-      return {.field = field, .isDescending = isDescending, .isText = sqlType.starts_with("TEXT")};
+      return {.field = field,
+              .isDescending = isDescending,
+              .isText = sqlType.starts_with("TEXT"),
+              .ignoresCase = collates ? tokens[1].isWord(u"NOCASE") : sqlType.ends_with("NOCASE")};
     }
   }
   throw Failure(error::NotSupported,
-                u"The rows of a table with pending edits cannot be ordered by " + item +
+                u"The rows of a table with pending edits cannot be ordered by " + term +
                     u", but only by fields with numbers, strings or dates, and by timestamps that are not converted. A "
                     u"DISTINCT search must also return these fields.");
 }
@@ -214,7 +247,8 @@ bool SessionSearch::comesFirst(IRow& record, IRow& stored) const {
   for (const OrderField& each : order) {
     const SqlValue ofRecord = sqlValueOf(valueAt(record, each.field)),
                    ofStored = sqlValueOf(valueAt(stored, each.field));
-    if (ofRecord != ofStored) return (ofRecord < ofStored) != each.isDescending;
+    if (const int compared = compareValues(ofRecord, ofStored, each.ignoresCase))
+      return (compared < 0) != each.isDescending;
   }
   return false;
 }

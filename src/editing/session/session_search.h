@@ -32,12 +32,13 @@ struct SessionSearch {
   // filter has many ids, `skippedIds` and `recordedIds` also have rows that are not among them.
   SharedIds recordedIds = skippedIds;
   Ref<IQueryFilter> recordFilter;
-  // The order of both searches, which the reader merges. It ends with the ObjectID, unless the search is DISTINCT, so
-  // no two rows are equal. If it is empty, the rows of the records follow the others.
+  // The order of both searches, which the reader merges. Unless the search is DISTINCT, it ends with the ObjectID, so
+  // that no two rows are equal. If it is empty, the rows of the records follow the others.
   struct OrderField {
     int32_t field;
     bool isDescending = false;
     bool isText = false;
+    bool ignoresCase = false;
   };
   std::vector<OrderField> order;
   // These apply to the rows of both searches together. The limit is -1 if there is none. Unless `distinctFields` is
@@ -53,7 +54,7 @@ struct SessionSearch {
 
  private:
   void readOrder(const EditedTable& table);
-  OrderField readOrderItem(const std::u16string& item, const EditedTable& table) const;
+  OrderField readOrderTerm(const std::u16string& term, const EditedTable& table) const;
   bool canSkip(const EditedTable& table) const;
   void excludeRecorded(const EditedTable& table, IFIDSet* wanted);
   void excludeRecordedByClause(const EditedTable& table);
