@@ -324,6 +324,22 @@ TEST_F(EditSessionTest, SearchesForDistinctValuesAmongManyEditedRows) {
   EXPECT_EQ(count(tableOf(session), depths), 3) << lastError();
 }
 
+// The session does not know the collation, so it merges the edited rows in another order than the column has.
+TEST_F(EditSessionTest, PagesFitTogetherIfSqlHasGivenAColumnItsOwnCollation) {
+  check(workspace_->ExecuteSQL(BString(u"CREATE TABLE Wells (ID INTEGER PRIMARY KEY, Name TEXT COLLATE NOCASE)")));
+  check(workspace_->ExecuteSQL(
+      BString(u"INSERT INTO Wells WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 200) "
+              u"SELECT i, iif(i % 26 < 5, char(97 + i % 26), char(65 + i % 26)) FROM n")));
+  const auto wells = openTable(workspace_, u"Wells");
+  const auto session = newSession(wells);
+  oidsOf(update(tableOf(session), where(u"ID % 17 = 0")));  // these rows now have a record
+  Oids paged;
+  for (int32_t offset = 0; offset < 200; offset += 10)
+    for (const int64_t id : oidsOf(search(tableOf(session), ordered(u"", u"ORDER BY Name", offset, 10))))
+      paged.push_back(id);
+  EXPECT_EQ(paged, oidsOf(search(tableOf(session), ordered(u"", u"ORDER BY Name"))));
+}
+
 TEST_F(EditSessionTest, AppliesFiltersToBothHalves) {
   setHeights(table_, among({a_}), 9);
   addTree(table_, 5);

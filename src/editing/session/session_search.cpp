@@ -289,13 +289,16 @@ void SessionSearch::excludeRecordedByClause(const EditedTable& table) {
 
 // Limits the stored search to the rows that the page may need. Of the rows before the page, at least `offset` minus the
 // number of records are stored ones, so SQLite can skip that many. Two kinds of searches must read them all the same:
-// - Those ordered by a column of text, which includes dates. Other programs may have given it another collation, and
-//   then pages fit together only if each is merged from the first row on.
+// - Those ordered by text, which includes dates, in a table that was created with plain SQL. Its columns may have other
+//   collations, and then pages fit together only if each is merged from the first row on.
 // - DISTINCT ones, which leave out a record that is equal to a stored row.
 void SessionSearch::limitStored(const EditedTable& table) {
   const auto paged = query<IQueryFilterDefinition3>(storedFilter);
   if (!paged || skippedIds->count() || !takesSqliteClauses(table.table)) return;
-  const bool skipsInSql = distinctFields.empty() && std::ranges::none_of(order, &OrderField::isText);
+  const auto described = query<IObjectClass>(&table.table);
+  const bool knowsCollations = described && ask(*described, &IObjectClass::get_ObjectClassID) >= 0;
+  const bool skipsInSql =
+      distinctFields.empty() && (knowsCollations || std::ranges::none_of(order, &OrderField::isText));
   const int64_t skipped = skipsInSql ? std::clamp<int64_t>(offset - recordedIds->count(), 0, INT32_MAX) : 0;
   offset -= skipped;
   const bool hasEnd = limit >= 0 && limit < kLimitForOrderOfPages - offset;
