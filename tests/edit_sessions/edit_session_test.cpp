@@ -355,6 +355,7 @@ TEST_F(EditSessionTest, AppliesFiltersToBothHalves) {
   EXPECT_THAT(heights(ordered(u"", u"ORDER BY Height", 0, 3)), ElementsAre(2, 3, 5));
   EXPECT_THAT(heights(ordered(u"", u"ORDER BY Height LIMIT 2 OFFSET 2")), ElementsAre(5, 9));
   EXPECT_THAT(heights(ordered(u"", u"LIMIT 3, 5")), ElementsAre(5));
+  EXPECT_THAT(heights(ordered(u"", u"", 1)), ElementsAre(2, 3, 5));
   EXPECT_THAT(heights(ordered(u"", u"", 9)), ElementsAre());
   EXPECT_THAT(heights(where(u"", u"Height")), ElementsAre(2, 3, 9, 5));
 
@@ -363,6 +364,8 @@ TEST_F(EditSessionTest, AppliesFiltersToBothHalves) {
   check(query<IQueryFilterDefinition2>(distinct)->put_PrefixClause(BString(u"DISTINCT")));
   check(distinct->put_SubFields(BString(u"Trees.Height")));
   EXPECT_THAT(heights(distinct), ElementsAre(2, 3, 5, 9));
+  check(distinct->put_SubFields(BString(u"Species")));
+  EXPECT_EQ(table_->Search(distinct.get(), VARIANT_TRUE, Ref<ICursor>().out()), error::NotSupported);
   EXPECT_EQ(table_->Search(ordered(u"", u"GROUP BY Height").get(), VARIANT_TRUE, Ref<ICursor>().out()),
             error::NotSupported);
 

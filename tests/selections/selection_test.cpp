@@ -186,6 +186,9 @@ TEST_P(EverySelectionTest, ASearchOfAFewRowsKeepsTheirOrderUnlessTheFilterHasIts
       EXPECT_EQ(query<ISelectionSet2>(selection)->Update(each.filter.get(), VARIANT_FALSE, cursor.out()), S_OK);
       EXPECT_EQ(oidsOf(cursor), each.found) << "case " << &each - cases;
     }
+  // The rows of a query table are put in order by an ObjectID that the filter need not ask for.
+  const auto inQueryTable = rowsOf({12, 3, 7, 1}, wrap(trees, {.isVirtual = true})->table());
+  EXPECT_EQ(oidsOf(searchIn(inQueryTable, where(u"", u"Height"))), (Oids{12, 3, 7, 1}));
 }
 
 TEST_P(EverySelectionTest, CombineLeavesOutRowsDeletedFromEitherOperand) {

@@ -446,6 +446,9 @@ TEST_P(CursorTest, AWideWindowFindsEachFeatureOnceWhileFeaturesChange) {
   std::iota(all.begin(), all.end(), 1);
 
   EXPECT_EQ(sorted(oidsOf(search(points, within()))), all);
+  const auto inOrder = within();
+  ASSERT_EQ(query<IQueryFilterDefinition>(inOrder)->put_PostfixClause(BString(u"ORDER BY OBJECTID")), S_OK);
+  EXPECT_EQ(oidsOf(search(points, inOrder)), all);
   for (const char16_t* clause : {u"Number = 5990", u"Number = '5990'", u"Number IN (5990, -5)"})
     EXPECT_EQ(oidsOf(search(points, within(clause))), Oids{5991}) << toUtf8(clause);
 
