@@ -240,8 +240,7 @@ struct IRowAccessControl : IUnknown {
 };
 
 // Makes the cursors of a table share row objects: a cursor that does not recycle returns the object that a pool already
-// has for the row. Searches of an edit session return the edited rows of such a table last, even if they have an offset
-// or a limit.
+// has for the row.
 struct IRowPoolOwner : IUnknown {
   static constexpr Guid iid{"DA505705-9F09-4C13-85EF-9BCB869D4869"};
   virtual HRESULT OpenPool(IObjectCache** pool) noexcept = 0;

@@ -47,8 +47,8 @@
 // In a file system workspace, the same goes for the key of a destination with more than about a million rows. They take
 // too much memory to be read only once, so without an index they are read again for each part of the source.
 //
-// In memory, a where clause that names fields of both tables is tested on every joined row. If the source is large, put
-// the conditions on its fields into the source filter of IRelQueryTableFactory::Open.
+// In memory, a where clause that names fields of both tables is tested on every joined row. If either table is large,
+// put the conditions on the source's fields into the source filter of IRelQueryTableFactory::Open.
 //
 // In memory, a page takes as long as joining all rows before it. Only in a left outer join without a condition on
 // destination fields does the source skip these rows itself, if each of its rows has at most one related row.

@@ -108,7 +108,9 @@ struct IQueryFilterDefinition2 : IQueryFilterDefinition {
 };
 struct IQueryFilterDefinition3 : IQueryFilterDefinition2 {
   static constexpr Guid iid{"ADFE656B-A187-4CD2-ADD3-4F067F61D986"};
-  // `offset` is the number of rows to skip, and `limit` the most to return. -1 means not set.
+  // `offset` is the number of rows to skip, and `limit` the most to return. -1 means not set. In an edit session, if
+  // few rows of a large table match a range such as Height > 40, ORDER BY Height finds a page of them much faster than
+  // no order does, provided that the field has an index.
   virtual HRESULT GetOffsetAndLimit(int32_t* offset, int32_t* limit) noexcept = 0;
   virtual HRESULT SetOffsetAndLimit(int32_t offset, int32_t limit) noexcept = 0;
 };

@@ -1,8 +1,8 @@
 // Schema caches: in-memory copies of a workspace's system tables.
 //
-// A workspace without a catalog returns caches while an AutoWorkspaceSchemaCache is active on it. Query a cache
-// for the interface of its table. A cache does not own its workspace, so do not keep it longer than the workspace.
-// system_tables.h has the names of the tables and their fields.
+// A workspace without a catalog returns caches from StartCaching to StopCaching (IWorkspaceSchemaCacheImpl). Query a
+// cache for the interface of its table. A cache does not own its workspace, so do not keep it longer than the
+// workspace. system_tables.h has the names of the tables and their fields.
 //
 // In the interfaces of the tables, a cursor's out pointer is required, and every other out pointer may be null if
 // the value is not wanted. A string that is null in the table is returned as null. A null integer is returned as -1
