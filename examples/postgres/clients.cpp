@@ -102,6 +102,12 @@ static void testCounter(const std::string& settings, const Ref<ITable>& table) {
   expect(numberOf(table, counter) == kProcesses * kTimes, "Some increments are lost.");
 }
 
+// Waits until a process waits for a lock.
+static void waitUntilLocked(const Ref<IWorkspace>& observer, pid_t process) {
+  for (int64_t waiting = 0; waiting == 0; waiting = countOf(town::openTable(observer, u"waiting_clients")))
+    expect(waitpid(process, nullptr, WNOHANG) == 0, "A client did not wait for another one.");
+}
+
 // --- Searched rows -------------------------------------------------------------------------------
 
 // While others change two of three jobs with the number 1, a client deletes, or updates, all jobs with this number.
@@ -124,13 +130,32 @@ static void testSearchedRows(const std::string& settings, const Ref<ITable>& tab
     check(deletes ? own->DeleteSearchedRows(filter.get())
                   : own->UpdateSearchedRows(filter.get(), newValues(own, 3).get()));
   });
-  for (int64_t waiting = 0; waiting == 0; waiting = countOf(town::openTable(observer, u"waiting_clients")))
-    expect(waitpid(other, nullptr, WNOHANG) == 0, "A client did not wait for the one that was changing the jobs.");
+  waitUntilLocked(observer, other);
   check(transactions->CommitTransaction());
   waitFor(other);
   expect(numberOf(table, reopened) == 2, "A job was changed after another client had reopened it.");
   expect(countOf(table) == (deletes ? 1 : 2), "The wrong jobs were deleted.");
   expect(deletes || numberOf(table, untouched) == 3, "A job was not updated.");
+}
+
+// --- New tables ----------------------------------------------------------------------------------
+
+// Two clients create a table of the same name.
+static void testCreation(const std::string& settings, const Ref<IWorkspace>& workspace) {
+  const auto create = [](const Ref<IWorkspace>& own) {
+    const auto fields = make<IFieldsEdit>(CLSID_Fields);
+    check(fields->AddField(town::newField(u"objectid", vornFieldTypeOID).get()));
+    return as<IWorkspaceOpen>(own)->CreateTable(BString(u"Routes"), fields.get(), nullptr, nullptr, nullptr,
+                                                Ref<ITable>().out());
+  };
+  const auto transactions = as<ITransactions>(workspace);
+  check(transactions->StartTransaction());
+  check(create(workspace));
+  const pid_t other =
+      start([&] { expect(create(openPostgres(settings)) == error::TableExists, "A table was created twice."); });
+  waitUntilLocked(openPostgres(settings), other);
+  check(transactions->CommitTransaction());
+  waitFor(other);
 }
 
 // --- Long results --------------------------------------------------------------------------------
@@ -231,6 +256,7 @@ int main(int count, char** arguments) {
     testCounter(settings, table);
     for (const bool deletes : {false, true})
       for (const bool inArea : {false, true}) testSearchedRows(settings, table, deletes, inArea);
+    testCreation(settings, workspace);
     testLongResult(settings, table);
     testBufferedRows(settings, table);
   }

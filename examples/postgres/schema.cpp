@@ -107,17 +107,18 @@ std::string typeOf(IField& field, vornFieldType type, const std::string& name) {
 
 }  // namespace
 
-std::string findTable(Connection& connection, std::string_view name) {
+std::optional<TableName> findTable(Connection& connection, const std::string& name) {
   const Rows found = connection.run(
-      "SELECT relname FROM pg_class WHERE lower(relname) = lower($1) AND relkind IN ('r', 'p', 'v', 'm', 'f') "
-      "AND pg_table_is_visible(oid) ORDER BY relname <> $1 LIMIT 1",
-      {{std::string(name)}});
-  if (found.count() == 0) throw Failure{error::TableNotFound, "There is no table " + std::string(name) + "."};
-  return *found.at(0, 0);
+      "SELECT nspname, relname FROM pg_class JOIN pg_namespace ON pg_namespace.oid = relnamespace "
+      "WHERE lower(relname) = lower($1) AND relkind IN ('r', 'p', 'v', 'm', 'f') AND pg_table_is_visible(pg_class.oid) "
+      "ORDER BY relname <> $1, array_position(current_schemas(true), nspname), relname LIMIT 1",
+      {{name}});
+  if (found.count() == 0) return std::nullopt;
+  return TableName{*found.at(0, 0), *found.at(0, 1)};
 }
 
-void createTable(Connection& connection, const std::string& name, IFields& fields, bool needsShapes) {
-  const std::string table = quoteName(toLowerCase(name));
+TableName createTable(Connection& connection, const std::string& name, IFields& fields, bool needsShapes) {
+  const std::string newName = toLowerCase(name), table = quoteName(newName);
   std::string key, columns, comment;
   int32_t count = 0;
   check(fields.get_FieldCount(&count));
@@ -142,21 +143,28 @@ void createTable(Connection& connection, const std::string& name, IFields& field
   }
   if (key.empty()) throw Failure{error::NoOidField, "The table needs an ObjectID field."};
   if (needsShapes && comment.empty()) throw Failure{error::FieldNotFound, "A feature class needs a shape field."};
+  std::optional<TableName> created;
   connection.changeAll([&] {
+    // Other clients that create a table of this name wait here until this one is committed.
+    connection.run("SELECT pg_advisory_xact_lock(hashtext($1))", {{newName}});
+    if (const auto known = findTable(connection, newName))
+      throw Failure{error::TableExists, "The table " + known->quoted() + " exists already."};
     connection.run("CREATE TABLE " + table + " (" + key + columns + ")");
+    created = findTable(connection, newName);
     if (comment.empty()) return;
     connection.run("COMMENT ON COLUMN " + table + ".shape IS " + quoteText(comment));
     connection.run("CREATE INDEX ON " + table + " USING gist (shape_box)");
   });
+  return *created;
 }
 
-Rows columnsOf(Connection& connection, const std::string& table) {
+Rows columnsOf(Connection& connection, const TableName& table) {
   return connection.run(
       "SELECT attname, atttypid::regtype, attnotnull, col_description(attrelid, attnum), typcategory IN ('B', 'E'), "
       "CASE WHEN typcategory = 'S' AND atttypmod > 4 THEN atttypmod - 4 ELSE 0 END "
       "FROM pg_attribute JOIN pg_type ON pg_type.oid = atttypid "
       "WHERE attrelid = $1::regclass AND attnum > 0 AND NOT attisdropped ORDER BY attnum",
-      {{quoteName(table)}});
+      {{table.quoted()}});
 }
 
 Ref<IField> fieldOf(const Rows& columns, int column) {

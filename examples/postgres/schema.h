@@ -15,17 +15,21 @@
 
 namespace postgres {
 
-// The server ignores the case of names without quotes, and so do clients. Returns the name as it is in the database, or
-// throws error::TableNotFound.
-std::string findTable(Connection& connection, std::string_view name);
+struct TableName {
+  std::string schema, name;  // as they are in the database
+  std::string quoted() const { return quoteName(schema) + "." + quoteName(name); }
+};
+// Finds a table, a partitioned table or a view in the schemas of the search path. Like clients, it ignores the case of
+// the name, but prefers one with exactly this name.
+std::optional<TableName> findTable(Connection& connection, const std::string& name);
 
-// Creates a table with these fields, whose names become lower-case. Throws if a field has a type that the database
-// lacks.
-void createTable(Connection& connection, const std::string& name, IFields& fields, bool needsShapes = false);
+// Creates a table with these fields. All names become lower-case. Throws error::TableExists if findTable finds one, and
+// also throws if a field has a type that the database lacks.
+TableName createTable(Connection& connection, const std::string& name, IFields& fields, bool needsShapes = false);
 
 // Describes the columns of a table, one in each row: the name, the type, whether it cannot be null, the comment,
 // whether it is a boolean or an enum, and the length of its strings, which is 0 if it is not limited.
-Rows columnsOf(Connection& connection, const std::string& table);
+Rows columnsOf(Connection& connection, const TableName& table);
 Ref<IField> fieldOf(const Rows& columns, int column);
 
 }  // namespace postgres

@@ -30,9 +30,9 @@ std::string bytesOf(const std::string& text) {
 
 // --- Fields --------------------------------------------------------------------------------------
 
-Table::Table(Ref<IWorkspace> workspace, std::shared_ptr<Connection> connection, std::string_view name)
-    : workspace_(std::move(workspace)), connection_(std::move(connection)), name_(findTable(*connection_, name)) {
-  const Rows found = columnsOf(*connection_, name_);
+Table::Table(Ref<IWorkspace> workspace, std::shared_ptr<Connection> connection, const TableName& name)
+    : workspace_(std::move(workspace)), connection_(std::move(connection)), name_(name.name), table_(name.quoted()) {
+  const Rows found = columnsOf(*connection_, name);
   const auto fields = make<IFieldsEdit>(CLSID_Fields);
   std::string columns;
   for (int i = 0; i < found.count(); ++i) {
@@ -58,7 +58,7 @@ Table::Table(Ref<IWorkspace> workspace, std::shared_ptr<Connection> connection, 
     }
     columns_.push_back({column, type, static_cast<VARTYPE>(valueType)});
   }
-  source_ = "(SELECT " + columns + " FROM " + quoteName(name_) + ") AS " + quoteName(name_);
+  source_ = "(SELECT " + columns + " FROM " + table_ + ") AS " + quoteName(name_);
   if (oidField_ < 0) throw Failure{error::NoOidField, "The table " + name_ + " has no column objectid."};
   fields_ = fields;
 }
@@ -70,7 +70,7 @@ HRESULT Table::get_Indexes(IIndexes** indexes) noexcept {
         "SELECT indexrelid::regclass, indisunique, attname FROM pg_index "
         "JOIN pg_attribute ON attrelid = indrelid AND attnum = indkey[0] "
         "WHERE indrelid = $1::regclass AND indnkeyatts = 1 AND indpred IS NULL",
-        {{quoteName(name_)}});
+        {{table_}});
     const auto all = make<IIndexesEdit>(CLSID_Indexes);
     for (int i = 0; i < found.count(); ++i) {
       int32_t column = -1;
@@ -135,7 +135,7 @@ Rows Table::readFirst(const Condition& condition, int most) const {
 }
 
 Rows Table::read(std::span<const int64_t> ids) const {
-  return connection_->run("SELECT " + columnList() + " FROM " + quoteName(name_) +
+  return connection_->run("SELECT " + columnList() + " FROM " + table_ +
                               " WHERE objectid = ANY($1::bigint[]) "
                               "ORDER BY array_position($1::bigint[], objectid::bigint)",
                           {{arrayText(ids)}});
@@ -272,7 +272,7 @@ HRESULT Table::get_Extent(IEnvelope** extent) noexcept {
       const Rows found = connection_->run(
           "SELECT min((shape_box[1])[0]), min((shape_box[1])[1]), max((shape_box[0])[0]), max((shape_box[0])[1]) "
           "FROM " +
-          quoteName(name_));
+          table_);
       const auto side = [&](int column) { return numberOf(*found.at(0, column)); };
       if (found.at(0, 0)) {  // null if the table has no shapes yet
         const WKSEnvelope all{side(0), side(1), side(2), side(3)};
@@ -291,7 +291,7 @@ HRESULT Table::get_WriteCounts(TableWriteCounts* counts) noexcept {
     const auto [writes, removals, rollbacks] = connection_->changes();
     const auto seconds = static_cast<uint64_t>(std::chrono::floor<std::chrono::seconds>(now).count());
     if (rollbacks != counts_.rollbacks || seconds != counts_.others)
-      connection_->run("SELECT $1::regclass", {{quoteName(name_)}});  // fails if the table was dropped
+      connection_->run("SELECT $1::regclass", {{table_}});  // fails if the table was dropped
     *counts = counts_ = {writes, rollbacks, seconds};
   });
 }

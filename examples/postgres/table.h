@@ -15,8 +15,7 @@ namespace postgres {
 
 class Table final : public Object<TableBase, DatasetBase, IGeoDataset, ITableWriteCounts, IClassRowWrite, ITableWrite> {
  public:
-  // Throws error::TableNotFound.
-  Table(Ref<IWorkspace> workspace, std::shared_ptr<Connection> connection, std::string_view name);
+  Table(Ref<IWorkspace> workspace, std::shared_ptr<Connection> connection, const TableName& name);
 
   // --- For the cursors; these throw ---
 
@@ -75,7 +74,7 @@ class Table final : public Object<TableBase, DatasetBase, IGeoDataset, ITableWri
   HRESULT get_Workspace(IWorkspace** workspace) noexcept override { return answer(workspace, workspace_); }
   HRESULT CanDelete(VARIANT_BOOL* can) noexcept override { return answer(can, VARIANT_TRUE); }
   HRESULT Delete() noexcept override {
-    return attempt([&] { connection_->run("DROP TABLE " + quoteName(name_)); });
+    return attempt([&] { connection_->run("DROP TABLE " + table_); });
   }
 
   // --- IGeoDataset: rows project their shapes to this reference ---
@@ -138,7 +137,7 @@ class Table final : public Object<TableBase, DatasetBase, IGeoDataset, ITableWri
 
   const Ref<IWorkspace> workspace_;
   const std::shared_ptr<Connection> connection_;
-  const std::string name_;
+  const std::string name_, table_;  // the latter with its schema and quotes, for statements
   // Where to select from. Booleans and enums are text there, because a clause may compare them with any string.
   std::string source_;
   std::vector<Field> columns_;  // one for each field

@@ -48,17 +48,11 @@ class Workspace final
     });
   }
   HRESULT CreateTable(BSTR name, IFields* fields, IUID*, IUID*, BSTR, ITable** table) noexcept override {
-    return attempt([&] {
-      createTable(*connection_, utf8(view(name)), *fields);
-      check(answer(table, open(name)));
-    });
+    return attempt([&] { check(answer(table, create(name, *fields, false))); });
   }
   HRESULT CreateFeatureClass(BSTR name, IFields* fields, IUID*, IUID*, int32_t, BSTR, BSTR,
                              IFeatureClass** featureClass) noexcept override {
-    return attempt([&] {
-      createTable(*connection_, utf8(view(name)), *fields, true);
-      check(OpenFeatureClass(name, featureClass));
-    });
+    return attempt([&] { check(answer(featureClass, query<IFeatureClass>(create(name, *fields, true)))); });
   }
 
   // IDataset
@@ -133,7 +127,14 @@ class Workspace final
   }
 
  private:
-  Ref<ITable> open(BSTR name) { return new Table(this, connection_, utf8(view(name))); }
+  Ref<ITable> open(BSTR name) {
+    const auto found = findTable(*connection_, utf8(view(name)));
+    if (!found) throw Failure{error::TableNotFound, "There is no table " + utf8(view(name)) + "."};
+    return new Table(this, connection_, *found);
+  }
+  Ref<ITable> create(BSTR name, IFields& fields, bool needsShapes) {
+    return new Table(this, connection_, createTable(*connection_, utf8(view(name)), fields, needsShapes));
+  }
   // An edit session is ended only by StopEditing.
   void requireTransaction() const {
     if (!connection_->isInTransaction() || isEditing_) throw Failure{E_UNEXPECTED, "No transaction was started."};

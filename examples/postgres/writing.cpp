@@ -46,7 +46,7 @@ void forEach(ISet& rows, Action&& action) {
 
 HRESULT Table::CreateRow(IRow** row) noexcept {
   return attempt([&] {
-    const Rows next = connection_->run("SELECT nextval(pg_get_serial_sequence($1, 'objectid'))", {{quoteName(name_)}});
+    const Rows next = connection_->run("SELECT nextval(pg_get_serial_sequence($1, 'objectid'))", {{table_}});
     if (!next.at(0, 0))
       throw Failure{error::NotSupported, "The column objectid has no sequence, as bigserial makes it."};
     const int64_t id = std::stoll(*next.at(0, 0));
@@ -107,9 +107,8 @@ Rows Table::insert(IRowBuffer& row, std::optional<int64_t> id, bool isBuffered) 
     places += ", " + place(parameters, std::move(value));
   }
   // An identity column that is GENERATED ALWAYS refuses the row's own ObjectID otherwise.
-  const std::string statement = "INSERT INTO " + quoteName(name_) + " (" + names +
-                                ") OVERRIDING SYSTEM VALUE VALUES (" + places + ") RETURNING " +
-                                (id ? columnList(false) : "objectid");
+  const std::string statement = "INSERT INTO " + table_ + " (" + names + ") OVERRIDING SYSTEM VALUE VALUES (" + places +
+                                ") RETURNING " + (id ? columnList(false) : "objectid");
   return isBuffered ? connection_->load(statement, parameters) : connection_->run(statement, parameters);
 }
 
@@ -119,24 +118,23 @@ Rows Table::update(IRow& row, int64_t id) {
   for (auto& [column, value] : assignments(row, true))
     list += (list.empty() ? "" : ", ") + quoteName(column) + " = " + place(parameters, std::move(value));
   const std::string key = place(parameters, {std::to_string(id)});
-  const Rows stored = list.empty()
-                          ? read({&id, 1})  // a deleted row is noticed even if no field has changed
-                          : connection_->run("UPDATE " + quoteName(name_) + " SET " + list +
-                                                 " WHERE objectid = " + key + " RETURNING " + columnList(false),
-                                             parameters);
+  const Rows stored = list.empty() ? read({&id, 1})  // a deleted row is noticed even if no field has changed
+                                   : connection_->run("UPDATE " + table_ + " SET " + list + " WHERE objectid = " + key +
+                                                          " RETURNING " + columnList(false),
+                                                      parameters);
   if (stored.count() == 0) throw Failure{error::RowNotFound, "The row " + std::to_string(id) + " was deleted."};
   return stored;
 }
 
 void Table::remove(int64_t id) {
   const Rows removed =
-      connection_->run("DELETE FROM " + quoteName(name_) + " WHERE objectid = $1 RETURNING 1", {{std::to_string(id)}});
+      connection_->run("DELETE FROM " + table_ + " WHERE objectid = $1 RETURNING 1", {{std::to_string(id)}});
   if (removed.count() == 0) throw Failure{error::RowNotFound, "The row " + std::to_string(id) + " was deleted."};
 }
 
 bool Table::has(IRow& row) const {
   const std::string id = std::to_string(idOf(row));
-  return connection_->run("SELECT 1 FROM " + quoteName(name_) + " WHERE objectid = $1", {{id}}).count() > 0;
+  return connection_->run("SELECT 1 FROM " + table_ + " WHERE objectid = $1", {{id}}).count() > 0;
 }
 
 Rows Table::write(IRow& row) {
@@ -223,12 +221,12 @@ HRESULT Table::UpdateSearchedRows(IQueryFilter* filter, IRowBuffer* buffer) noex
       std::string list;
       for (const auto& [column, value] : values)
         list += (list.empty() ? "" : ", ") + quoteName(column) + " = " + place(parameters, value);
-      return "UPDATE " + quoteName(name_) + " SET " + list;
+      return "UPDATE " + table_ + " SET " + list;
     });
   });
 }
 HRESULT Table::DeleteSearchedRows(IQueryFilter* filter) noexcept {
-  return attempt([&] { changeSearched(filter, [&](Parameters&) { return "DELETE FROM " + quoteName(name_); }); });
+  return attempt([&] { changeSearched(filter, [&](Parameters&) { return "DELETE FROM " + table_; }); });
 }
 
 }  // namespace postgres
