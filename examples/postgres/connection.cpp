@@ -52,7 +52,7 @@ void Connection::commit() {
     if (execute("COMMIT").command() == "ROLLBACK")  // which the server does after a failure
       throw Failure{error::DatabaseError, "The transaction had failed, so the server has rolled it back."};
   } catch (...) {
-    ++changes_.removals, ++changes_.rollbacks;
+    ++changes_.rollbacks;
     throw;
   }
 }
@@ -117,10 +117,8 @@ Rows Connection::execute(const std::string& statement, const Parameters& paramet
   const ExecStatusType status = PQresultStatus(result);
   if (status == PGRES_COMMAND_OK || status == PGRES_TUPLES_OK) {
     const std::string command = rows.command();
-    const bool isRollback = command == "ROLLBACK", isRemoval = command.starts_with("DELETE");
-    changes_.writes += isRemoval || command.starts_with("INSERT") || command.starts_with("UPDATE");
-    changes_.removals += isRemoval || isRollback;
-    changes_.rollbacks += isRollback;
+    changes_.all += !command.starts_with("SELECT") && command != "SAVEPOINT" && command != "RELEASE";
+    changes_.rollbacks += command == "ROLLBACK";
     return rows;
   }
   std::string reason = PQerrorMessage(connection_.get());

@@ -83,9 +83,10 @@ class Connection {
   };
   const std::shared_ptr<Load>& openLoad() const { return load_; }  // null if every row is committed
 
-  // Counts the statements of this connection that have written rows, removed rows, or rolled back.
+  // Counts the statements of this connection after which a table may differ from what was read before: writes, and the
+  // beginnings and ends of transactions.
   struct Changes {
-    uint64_t writes = 0, removals = 0, rollbacks = 0;
+    uint64_t all = 0, rollbacks = 0;
   };
   const Changes& changes() const { return changes_; }
 

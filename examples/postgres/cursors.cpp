@@ -1,4 +1,6 @@
 // The cursors of a table.
+#include <algorithm>
+
 #include "table.h"
 
 namespace postgres {
@@ -19,28 +21,35 @@ class TableCursor : public Object<FeatureCursorBase> {
   const Ref<Table> table_;
 };
 
-// Reads a page of rows at once. If there are more, it then finds the ObjectIDs of all others, which take 8 bytes each,
-// and reads these rows page by page.
+// Finds the ObjectIDs of all rows first, which take 8 bytes each, and reads the rows page by page. The first page is
+// read before, because most results have no other.
 //
 // Between two calls, it needs nothing of the server. So many cursors can be open while rows are written, and while
-// transactions begin and end. Rows are returned as they were when their page was read, but not if the cursor's own
-// connection has deleted them since. Those that others insert right after the first page was read come behind it.
+// transactions begin and end. After each of these, and after a second because of other clients, the rest of the page is
+// read again. Rows that others insert right after the first page was read come behind it.
 class Cursor final : public TableCursor {
  public:
   Cursor(Ref<Table> table, std::vector<int64_t> ids, Condition condition)
       : TableCursor(std::move(table)), condition_(std::move(condition)), canWrite_(false), ids_(std::move(ids)) {}
   Cursor(Ref<Table> table, Condition condition, bool canWrite)
-      : TableCursor(std::move(table)), condition_(std::move(condition)), canWrite_(canWrite), removals_(removals()) {
+      : TableCursor(std::move(table)), condition_(std::move(condition)), canWrite_(canWrite) {
     page_ = table_->readFirst(condition_, kPageSize);
-    if (page_.count() == kPageSize) ids_ = table_->find(condition_, page_);
+    for (int i = 0; i < page_.count(); ++i) ids_.push_back(table_->idAt(page_, i));
+    pageEnd_ = ids_.size();
+    if (pageEnd_ < kPageSize) return;
+    const std::set<int64_t> known(ids_.begin(), ids_.end());
+    std::ranges::copy_if(table_->find(condition_), std::back_inserter(ids_),
+                         [&](int64_t id) { return !known.contains(id); });
   }
 
   HRESULT NextRow(IRow** row) noexcept override {
     const HRESULT result = attempt([&] {
       current_ = nullptr;
-      while (!current_ && (next_ < page_.count() || readPage())) {
-        current_ = table_->makeRow(page_, next_++, condition_);
-        if (current_ && removals() != removals_ && !table_->has(*current_)) current_ = nullptr;
+      for (; !current_ && position_ < ids_.size(); ++position_) {
+        updatePage();
+        // The page lacks rows that were deleted.
+        if (next_ < page_.count() && table_->idAt(page_, next_) == ids_[position_])
+          current_ = table_->makeRow(page_, next_++, condition_);
       }
       check(answer(row, current_));
     });
@@ -65,20 +74,19 @@ class Cursor final : public TableCursor {
   HRESULT Flush() noexcept override { return error::CursorOperationNotSupported; }
 
  private:
-  static constexpr int kPageSize = 250;
+  static constexpr size_t kPageSize = 250;
 
-  uint64_t removals() const { return table_->connection().changes().removals; }
-  // Returns false at the end. Pages of which others have deleted every row are skipped.
-  bool readPage() {
-    while (read_ < ids_.size()) {
-      const size_t count = std::min<size_t>(kPageSize, ids_.size() - read_);
-      removals_ = removals();
-      page_ = table_->read(std::span(ids_).subspan(read_, count));
-      read_ += count;
-      next_ = 0;
-      if (page_.count() > 0) return true;
-    }
-    return false;
+  // Reads the next page if the current one is used up or outdated. An outdated one is replaced by only as many rows as
+  // were used of it, because the client may be writing after each row.
+  void updatePage() {
+    const TableWriteCounts counts = table_->writeCounts();
+    const bool isOutdated = counts != counts_;
+    if (!isOutdated && position_ < pageEnd_) return;
+    const size_t count = isOutdated ? std::max(next_, 1) : kPageSize;
+    pageEnd_ = std::min(position_ + count, ids_.size());
+    page_ = table_->read(std::span(ids_).subspan(position_, pageEnd_ - position_));
+    next_ = 0;
+    counts_ = counts;
   }
   void requireCurrent() const {
     if (!canWrite_) throw Failure{error::CursorOperationNotSupported, "The cursor is read-only."};
@@ -88,10 +96,10 @@ class Cursor final : public TableCursor {
   const Condition condition_;
   const bool canWrite_;
   std::vector<int64_t> ids_;
-  size_t read_ = 0;  // how many of the rows were read
+  size_t position_ = 0, pageEnd_ = 0;                // indexes of ids_
+  TableWriteCounts counts_ = table_->writeCounts();  // before the page was read
   Rows page_;
-  int next_ = 0;           // in the page
-  uint64_t removals_ = 0;  // before the page was read
+  int next_ = 0;  // in the page
   Ref<IRow> current_;
 };
 

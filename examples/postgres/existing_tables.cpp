@@ -23,6 +23,13 @@ static Ref<IQueryFilter> where(const char16_t* clause) {
   check(filter->put_WhereClause(BString(clause)));
   return filter;
 }
+static Ref<ICursor> search(const Ref<ITable>& table, const char16_t* clause, const char16_t* order) {
+  const auto filter = where(clause);
+  Ref<ICursor> rows;
+  check(as<IQueryFilterDefinition>(filter)->put_PostfixClause(BString(order)));
+  check(table->Search(filter.get(), VARIANT_FALSE, rows.out()));
+  return rows;
+}
 static int64_t countOf(const Ref<ITable>& table, const char16_t* clause = u"") {
   int64_t count = 0;
   check(table->RowCount(where(clause).get(), &count));
@@ -65,14 +72,63 @@ static void testDroppedTable(const Ref<IWorkspace>& workspace) {
   expect(countOf(town::openTable(workspace, u"trees")) == 1, "The table of another schema was changed.");
 }
 
+// --- Rows that a cursor has read ahead -----------------------------------------------------------
+
+static Ref<ICursor> openRows(const Ref<ITable>& table, bool isSorted) {
+  if (!isSorted) return search(table, u"", u"ORDER BY objectid");
+  const auto sort = make<ITableSort>(CLSID_TableSort);
+  Ref<ICursor> rows;
+  check(sort->putref_Table(table.get()));
+  check(sort->put_Fields(BString(u"objectid")));
+  check(sort->Sort(nullptr));
+  check(sort->get_Rows(rows.out()));
+  return rows;
+}
+
+static void testRowsReadAhead(const Ref<IWorkspace>& workspace, const Ref<IWorkspace>& other, bool isSorted) {
+  execute(workspace,
+          {u"DROP TABLE IF EXISTS meters", u"CREATE TABLE meters (objectid bigserial PRIMARY KEY, litres integer)",
+           u"INSERT INTO meters (litres) SELECT generate_series(1, 10)"});
+  const auto meters = town::openTable(workspace, u"meters");
+  const auto transactions = as<ITransactions>(workspace);
+  Ref<IRow> row;
+  auto rows = openRows(meters, isSorted);
+  check(rows->NextRow(row.out()));
+  execute(other, {u"UPDATE meters SET litres = 512 WHERE objectid = 2"});
+  check(transactions->StartTransaction());
+  check(rows->NextRow(row.out()));
+  expect(valueOf(row, u"litres").lVal == 512, "A transaction got a row as it was before another client changed it.");
+  check(transactions->AbortTransaction());
+
+  // Each row is added to the next one.
+  execute(workspace, {u"UPDATE meters SET litres = objectid"});
+  rows = openRows(meters, isSorted);
+  int32_t total = 0;
+  while (fetched(rows->NextRow(row.out()))) {
+    int64_t id = 0;
+    check(row->get_OID(&id));
+    total = valueOf(row, u"litres").lVal;
+    const std::string sum = std::to_string(total), next = std::to_string(id + 1);
+    execute(workspace,
+            {host::utf16("UPDATE meters SET litres = litres + " + sum + " WHERE objectid = " + next).c_str()});
+  }
+  expect(total == 55, "A cursor has returned rows as they were before the client changed them.");
+
+  rows = openRows(meters, isSorted);
+  check(rows->NextRow(row.out()));
+  execute(workspace, {u"TRUNCATE meters"});
+  expect(!fetched(rows->NextRow(row.out())), "A cursor has returned a row that was removed.");
+}
+
 int main(int count, char** arguments) {
   expect(count == 3, "Usage: existing_tables SETTINGS FOLDER");
   check(postgres::registerWorkspaceFactory());
   execute(openPostgres(arguments[1]), {u"CREATE DATABASE old_town"});
   const std::string settings = std::string(arguments[1]) + " dbname=old_town options=-csearch_path=public,parks";
-  const auto workspace = openPostgres(settings);
+  const auto workspace = openPostgres(settings), other = openPostgres(settings);
   execute(workspace, {u"CREATE SCHEMA parks"});
   testTakenNames(workspace);
   testDroppedTable(workspace);
+  for (const bool isSorted : {false, true}) testRowsReadAhead(workspace, other, isSorted);
   std::puts("The tables of the site have kept their rows.");
 }

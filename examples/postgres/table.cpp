@@ -101,15 +101,18 @@ HRESULT Table::get_CLSID(IUID** clsid) noexcept {
 
 // --- Reading -------------------------------------------------------------------------------------
 
-std::vector<int64_t> Table::find(const Condition& condition, const Rows& known) const {
+std::vector<int64_t> Table::find(const Condition& condition) const {
   const Rows found = connection_->run("SELECT objectid FROM " + source_ + " WHERE " + condition.where + condition.order,
                                       condition.parameters);
-  std::set<std::string> knownIds;
-  for (int i = 0; i < known.count(); ++i) knownIds.insert(*known.at(i, oidField_));
   std::vector<int64_t> ids;
-  for (int i = 0; i < found.count(); ++i)
-    if (const std::string id = *found.at(i, 0); !knownIds.contains(id)) ids.push_back(std::stoll(id));
+  for (int i = 0; i < found.count(); ++i) ids.push_back(std::stoll(found.at(i, 0).value()));
   return ids;
+}
+
+int64_t Table::idAt(const Rows& rows, int at) const {
+  const std::optional<std::string> id = rows.at(at, oidField_);
+  if (!id) throw Failure{error::DatabaseError, "A row of " + name_ + " has no objectid."};
+  return std::stoll(*id);
 }
 
 std::string Table::columnList(bool hasObjects) const {
@@ -284,16 +287,13 @@ HRESULT Table::get_Extent(IEnvelope** extent) noexcept {
 }
 
 // Other clients may write at any time, so no row that was read ahead is returned after more than a second.
-HRESULT Table::get_WriteCounts(TableWriteCounts* counts) noexcept {
-  if (!counts) return E_POINTER;
-  return attempt([&] {
-    const auto now = std::chrono::steady_clock::now().time_since_epoch();
-    const auto [writes, removals, rollbacks] = connection_->changes();
-    const auto seconds = static_cast<uint64_t>(std::chrono::floor<std::chrono::seconds>(now).count());
-    if (rollbacks != counts_.rollbacks || seconds != counts_.others)
-      connection_->run("SELECT $1::regclass", {{table_}});  // fails if the table was dropped
-    *counts = counts_ = {writes, rollbacks, seconds};
-  });
+TableWriteCounts Table::writeCounts() {
+  const auto now = std::chrono::steady_clock::now().time_since_epoch();
+  const auto [all, rollbacks] = connection_->changes();
+  const auto seconds = static_cast<uint64_t>(std::chrono::floor<std::chrono::seconds>(now).count());
+  if (rollbacks != counts_.rollbacks || seconds != counts_.others)
+    connection_->run("SELECT $1::regclass", {{table_}});  // fails if the table was dropped
+  return counts_ = {all, rollbacks, seconds};
 }
 
 // The name of a table consists of its own name and that of the workspace, so that it can be opened anywhere.

@@ -22,14 +22,15 @@ class Table final : public Object<TableBase, DatasetBase, IGeoDataset, ITableWri
   bool hasShapes() const { return shapeField_ >= 0; }
   // These two find the matching rows. Only makeRow tests whether their shapes are in the area.
   Rows readFirst(const Condition& condition, int most) const;
-  std::vector<int64_t> find(const Condition& condition, const Rows& known = Rows()) const;  // without the known rows
+  std::vector<int64_t> find(const Condition& condition) const;
   // Reads rows in the order of their ObjectIDs in the list, without those that were deleted.
   Rows read(std::span<const int64_t> ids) const;
+  int64_t idAt(const Rows& rows, int at) const;
   // Returns null if the shape lies outside the area.
   Ref<IRow> makeRow(const Rows& rows, int at, const Condition& condition);
-  bool has(IRow& row) const;
   // Returns the stored values. Without `id`, the row gets the next ObjectID, and only this is returned.
   Rows insert(IRowBuffer& row, std::optional<int64_t> id, bool isBuffered);
+  TableWriteCounts writeCounts();
   Connection& connection() const { return *connection_; }
 
   // --- IClass, IObjectClass, IFeatureClass and ITable ---
@@ -84,9 +85,11 @@ class Table final : public Object<TableBase, DatasetBase, IGeoDataset, ITableWri
   }
   HRESULT get_Extent(IEnvelope** extent) noexcept override;
 
-  // --- ITableWriteCounts: sorted cursors read some rows ahead, and read them again if these counts have grown ---
+  // --- ITableWriteCounts: cursors read some rows ahead, and read them again if these counts have grown ---
 
-  HRESULT get_WriteCounts(TableWriteCounts* counts) noexcept override;
+  HRESULT get_WriteCounts(TableWriteCounts* counts) noexcept override {
+    return counts ? attempt([&] { *counts = writeCounts(); }) : E_POINTER;
+  }
 
   // --- Called by rows that store or delete themselves ---
 

@@ -132,11 +132,6 @@ void Table::remove(int64_t id) {
   if (removed.count() == 0) throw Failure{error::RowNotFound, "The row " + std::to_string(id) + " was deleted."};
 }
 
-bool Table::has(IRow& row) const {
-  const std::string id = std::to_string(idOf(row));
-  return connection_->run("SELECT 1 FROM " + table_ + " WHERE objectid = $1", {{id}}).count() > 0;
-}
-
 Rows Table::write(IRow& row) {
   const int64_t id = idOf(row);
   return created_.contains(id) ? insert(row, id, false) : update(row, id);
