@@ -120,6 +120,37 @@ static void testRowsReadAhead(const Ref<IWorkspace>& workspace, const Ref<IWorks
   expect(!fetched(rows->NextRow(row.out())), "A cursor has returned a row that was removed.");
 }
 
+// --- Fields in clauses ---------------------------------------------------------------------------
+
+static std::string usersWhere(const Ref<ITable>& table, const char16_t* clause) {
+  const auto rows = search(table, clause, u"ORDER BY Date DESC");
+  std::string users;
+  for (Ref<IRow> row; fetched(rows->NextRow(row.out()));) users += host::textOf(valueOf(row, u"user")) + " ";
+  return users;
+}
+
+static void testClauses(const Ref<IWorkspace>& workspace) {
+  execute(workspace,
+          {u"CREATE TABLE inspections (objectid bigserial PRIMARY KEY, \"User\" text, \"Date\" date)",
+           u"INSERT INTO inspections (\"User\", \"Date\") "
+           u"VALUES ('anna', '2019-03-07'), ('ben', '2023-11-29'), ('User', '2021-08-17')",
+           u"CREATE TABLE repairs (inspection bigint, date date)", u"INSERT INTO repairs VALUES (1, '2024-02-13')"});
+  const auto inspections = town::openTable(workspace, u"inspections");
+  const struct {
+    const char16_t* clause;
+    const char* users;
+  } cases[] = {
+      {u"USER <> 'anna' AND date > DATE '2020-01-01'", "ben User "},
+      {u"inspections.User = 'User' OR upper(\"User\") = 'BEN'", "ben User "},
+      {u"objectid IN (SELECT objectid FROM inspections WHERE user = 'ben')", "ben "},
+      {u"objectid IN (SELECT inspection FROM repairs WHERE date > '2024-01-01') AND (user) = 'anna'", "anna "},
+  };
+  for (const auto& [clause, users] : cases)
+    expect(usersWhere(inspections, clause) == users, "A clause has found other rows than those that it describes.");
+  check(inspections->DeleteSearchedRows(where(u"User <> 'anna'").get()));
+  expect(countOf(inspections) == 1, "Rows were deleted although they do not match.");
+}
+
 int main(int count, char** arguments) {
   expect(count == 3, "Usage: existing_tables SETTINGS FOLDER");
   check(postgres::registerWorkspaceFactory());
@@ -130,5 +161,6 @@ int main(int count, char** arguments) {
   testTakenNames(workspace);
   testDroppedTable(workspace);
   for (const bool isSorted : {false, true}) testRowsReadAhead(workspace, other, isSorted);
+  testClauses(workspace);
   std::puts("The tables of the site have kept their rows.");
 }

@@ -1,5 +1,8 @@
 #include "filters.h"
 
+#include <strings.h>
+
+#include <cctype>
 #include <regex>
 
 #include <vorn/collection_classes.h>
@@ -11,8 +14,52 @@
 #include "shapes.h"
 
 namespace postgres {
+namespace {
 
-Condition readFilter(IQueryFilter* filter, const Ref<ISpatialReference>& stored) {
+bool isInName(unsigned char c) { return std::isalnum(c) || c == '_' || c == '$' || c >= 0x80; }
+
+// Puts the names of fields into quotes, and spells them as in the database. Without quotes, the server reads Height as
+// height, and User as a function that returns the name of the client. Other names stay as they are in subqueries,
+// because they may be those of another table.
+std::string quoteFields(const std::string& clause, IFields& fields) {
+  // To use a field of such a name, clients must quote it.
+  static const std::regex syntax("and|or|not|in|is|null|like|between|case|when|then|else|end|order|by|asc|desc",
+                                 std::regex::icase);
+  std::string quoted;
+  int depth = 0, subquery = 0;  // the number of open parentheses, now and where the subquery began
+  for (size_t at = 0, end = 0; at < clause.size(); at = end) {
+    const char first = clause[at];
+    end = at + 1;
+    if (first == '\'' || first == '"') end = std::min(clause.find(first, end), clause.size() - 1) + 1;
+    while (isInName(first) && isInName(clause[end])) ++end;
+    std::string part = clause.substr(at, end - at);
+    depth += (first == '(') - (first == ')');
+    if (depth < subquery) subquery = 0;
+    const auto is = [&](const char* word) { return strcasecmp(part.c_str(), word) == 0; };
+    if (!subquery && is("select")) subquery = depth;
+
+    // A function, a table, or the type of a string, as in DATE '2024-05-31', is no field.
+    const size_t next = std::min(clause.find_first_not_of(" \t\r\n", end), clause.size());
+    const bool isOther = clause[next] == '(' || clause[next] == '.' || clause[next] == '\'';
+    const bool isWord = isInName(first) && !std::isdigit(static_cast<unsigned char>(first));
+    int32_t index = -1;
+    if (isWord && !isOther && (!subquery || is("user")) && !std::regex_match(part, syntax))
+      check(fields.FindField(BString(utf16(part)), &index));
+    if (index >= 0) {
+      Ref<IField> field;
+      BString name;
+      check(fields.get_Field(index, field.out()));
+      check(field->get_Name(name.out()));
+      part = quoteName(utf8(name.view()));
+    }
+    quoted += part;
+  }
+  return quoted;
+}
+
+}  // namespace
+
+Condition readFilter(IQueryFilter* filter, IFields& fields, const Ref<ISpatialReference>& stored) {
   Condition condition;
   if (!filter) return condition;
   BString clause, order;
@@ -22,7 +69,7 @@ Condition readFilter(IQueryFilter* filter, const Ref<ISpatialReference>& stored)
     if (failed(sql->CheckWhereClause(clause)))
       throw Failure{error::InvalidSql,
                     "The condition is invalid. It may contain no comment and no semicolon, and <> but not !=."};
-    condition.where += " AND (" + utf8(clause.view()) + ")";
+    condition.where += " AND (" + quoteFields(utf8(clause.view()), fields) + ")";
   }
   if (const auto more = query<IQueryFilterDefinition3>(filter)) {
     int32_t offset = -1, limit = -1, definitionCount = 0;
@@ -30,7 +77,7 @@ Condition readFilter(IQueryFilter* filter, const Ref<ISpatialReference>& stored)
     Ref<IFilterDefs> definitions;
     check(more->get_PostfixClause(order.out()));
     check(sql->CheckFragment(order));
-    condition.order = " " + utf8(order.view());
+    condition.order = " " + quoteFields(utf8(order.view()), fields);
     check(more->GetOffsetAndLimit(&offset, &limit));
     check(more->get_PrefixClause(prefix.out()));
     check(more->get_FilterDefs(definitions.out()));

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <vorn/geometry.h>
+#include <vorn/schema.h>
 
 #include "connection.h"
 
@@ -15,7 +16,7 @@ struct Condition {
 };
 
 // Applies what a filter contains, or throws. Only its sub-fields are ignored: every field is fetched. Null matches
-// every row. `stored` is the coordinate system of the table's shapes, and may be null.
-Condition readFilter(IQueryFilter* filter, const Ref<ISpatialReference>& stored);
+// every row. `fields` are those of the table. `stored` is the coordinate system of its shapes, and may be null.
+Condition readFilter(IQueryFilter* filter, IFields& fields, const Ref<ISpatialReference>& stored);
 
 }  // namespace postgres

@@ -213,7 +213,7 @@ HRESULT Table::GetRow(int64_t oid, IRow** row) noexcept {
 HRESULT Table::RowCount(IQueryFilter* filter, int64_t* count) noexcept {
   return attempt([&] {
     int64_t found = 0;
-    const Condition condition = readFilter(filter, reference_);
+    const Condition condition = readFilter(filter, *fields_, reference_);
     if (condition.area) {
       const Ref<ICursor> rows = openCursor(this, condition, false);
       for (Ref<IRow> row; fetched(rows->NextRow(row.out()));) ++found;
@@ -227,7 +227,7 @@ HRESULT Table::RowCount(IQueryFilter* filter, int64_t* count) noexcept {
 }
 
 Ref<ICursor> Table::open(IQueryFilter* filter, bool canWrite) {
-  return openCursor(this, readFilter(filter, reference_), canWrite);
+  return openCursor(this, readFilter(filter, *fields_, reference_), canWrite);
 }
 
 HRESULT Table::Search(IQueryFilter* filter, VARIANT_BOOL, ICursor** cursor) noexcept {

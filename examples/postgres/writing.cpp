@@ -193,7 +193,7 @@ void Table::changeWhere(Condition condition, Command&& command) {
 
 template <class Command>
 void Table::changeSearched(IQueryFilter* filter, Command&& command) {
-  Condition condition = readFilter(filter, reference_);
+  Condition condition = readFilter(filter, *fields_, reference_);
   if (!condition.area) return changeWhere(std::move(condition), command);
   // The server knows only the bounds of the shapes. It locks the rows first, so that nobody moves a shape between the
   // test and the change.
