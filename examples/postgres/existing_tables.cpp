@@ -151,6 +151,33 @@ static void testClauses(const Ref<IWorkspace>& workspace) {
   expect(countOf(inspections) == 1, "Rows were deleted although they do not match.");
 }
 
+// --- Rows of other tables ------------------------------------------------------------------------
+
+static void testRowsOfOtherTables(const Ref<IWorkspace>& workspace, const std::string& folder) {
+  execute(workspace, {u"CREATE TABLE masts (objectid bigserial PRIMARY KEY, shape bytea, shape_box box, height real)",
+                      u"COMMENT ON COLUMN masts.shape IS 'point EPSG:32632'",
+                      u"CREATE VIEW joined AS SELECT 1 AS objectid, 7.25 AS \"masts.height\"",
+                      u"CREATE TABLE copies (objectid bigserial PRIMARY KEY, masts_height real)"});
+  const auto place = town::newShapeField(vornGeometryPoint);
+  check(place->put_Name(BString(u"Place")));
+  const auto surveyed = town::newTable(town::newWorkspace((folder + "/survey.db").c_str()), u"Surveyed",
+                                       {place, town::newField(u"Height", vornFieldTypeDouble)});
+  const auto mast = town::addRow(surveyed, {town::pointAt(512346.7183, 5403127.0461), 11.75});
+  Ref<IRow> joined;
+  check(town::openTable(workspace, u"joined")->GetRow(1, joined.out()));
+  const auto insert = [&](const char16_t* table, const Ref<IRow>& row) {
+    Ref<ICursor> cursor;
+    check(town::openTable(workspace, table)->Insert(VARIANT_FALSE, cursor.out()));
+    return cursor->InsertRow(row.get(), nullptr);
+  };
+  check(insert(u"masts", mast));
+  check(insert(u"copies", joined));
+  expect(countOf(town::openTable(workspace, u"masts"), u"height = 11.75 AND shape IS NOT NULL") == 1,
+         "The shape of another table's row was lost.");
+  expect(countOf(town::openTable(workspace, u"copies"), u"masts_height = 7.25") == 1, "A joined row was stored empty.");
+  expect(insert(u"masts", joined) == error::FieldNotFound, "All values of a row were lost.");
+}
+
 int main(int count, char** arguments) {
   expect(count == 3, "Usage: existing_tables SETTINGS FOLDER");
   check(postgres::registerWorkspaceFactory());
@@ -162,5 +189,6 @@ int main(int count, char** arguments) {
   testDroppedTable(workspace);
   for (const bool isSorted : {false, true}) testRowsReadAhead(workspace, other, isSorted);
   testClauses(workspace);
+  testRowsOfOtherTables(workspace, arguments[2]);
   std::puts("The tables of the site have kept their rows.");
 }

@@ -121,6 +121,8 @@ class Table final : public Object<TableBase, DatasetBase, IGeoDataset, ITableWri
 
   std::string columnList(bool hasObjects = true) const;  // with null in place of shapes and blobs if it is false
   Variant valueOf(const Field& field, const std::optional<std::string>& text) const;
+  // Returns the index of each column in a row with these fields, or -1.
+  std::vector<int32_t> locate(IFields& ofRow) const;
   // The values to write: all that are set, or only those that have changed since the row was read.
   std::vector<Assignment> assignments(IRowBuffer& row, bool onlyChanged) const;
   Rows update(IRow& row, int64_t id);

@@ -1,5 +1,7 @@
 // How a table inserts, updates and deletes rows.
+#include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include <vorn/collections.h>
 #include <vorn/geometry.h>
@@ -62,15 +64,49 @@ HRESULT Table::CreateRowBuffer(IRowBuffer** buffer) noexcept {
   return attempt([&] { check(answer(buffer, newRow({}))); });
 }
 
+// The row may come from another table. Its fields are matched by name, or by that of a copy, which has Trees_Height for
+// the Trees.Height of a join. The shape is found under any name.
+std::vector<int32_t> Table::locate(IFields& ofRow) const {
+  std::vector<int32_t> indexes(columns_.size(), -1);
+  if (&ofRow == fields_.get()) {
+    std::iota(indexes.begin(), indexes.end(), 0);
+    return indexes;
+  }
+  int32_t count = 0, found = 0, lost = 0;
+  check(ofRow.get_FieldCount(&count));
+  for (int32_t i = 0; i < count; ++i) {
+    Ref<IField> field;
+    BString name;
+    vornFieldType type{};
+    int32_t column = -1;
+    check(ofRow.get_Field(i, field.out()));
+    check(field->get_Name(name.out()));
+    check(field->get_Type(&type));
+    std::u16string copiedName(name.view());
+    std::ranges::replace(copiedName, u'.', u'_');
+    check(fields_->FindField(name, &column));
+    if (column < 0) check(fields_->FindField(BString(copiedName), &column));
+    const bool isShape = type == vornFieldTypeGeometry;
+    if (isShape != (column == shapeField_)) column = isShape ? shapeField_ : -1;
+    if (!isShape && type != vornFieldTypeOID) ++(column < 0 ? lost : found);
+    if (column >= 0 && indexes[column] < 0) indexes[column] = i;
+  }
+  const bool hasValues = columns_.size() > (hasShapes() ? 2 : 1);  // beside the ObjectID and the shape
+  if (hasValues && lost > 0 && found == 0)
+    throw Failure{error::FieldNotFound, "The table " + name_ + " has none of the row's fields."};
+  return indexes;
+}
+
 std::vector<Table::Assignment> Table::assignments(IRowBuffer& row, bool onlyChanged) const {
   std::vector<Assignment> found;
-  Ref<IFields> fields;  // those of another table are matched by name
+  Ref<IFields> fields;
   check(row.get_Fields(fields.out()));
+  const auto indexes = locate(*fields);
   const auto changes = query<IRowChanges>(&row);
   const auto shapeChanges = query<IFeatureChanges>(&row);
-  for (const Field& field : columns_) {
-    int32_t index = -1;
-    check(fields->FindField(BString(utf16(field.column)), &index));
+  for (size_t i = 0; i < columns_.size(); ++i) {
+    const Field& field = columns_[i];
+    const int32_t index = indexes[i];
     if (index < 0 || field.type == vornFieldTypeOID) continue;
     VARIANT_BOOL isChanged = VARIANT_TRUE;
     const bool isShape = field.type == vornFieldTypeGeometry;
@@ -147,10 +183,10 @@ void Table::onWritten(IRow& row, const Rows& stored) noexcept {
     const auto values = query<IRowBufferImpl>(&row);
     const auto changes = query<IRowChanges>(&row);
     const auto marks = query<IRowChangesImpl>(&row);
+    const auto indexes = locate(*fields);
     for (size_t i = 0; i < columns_.size(); ++i) {
-      int32_t index = -1;
+      const int32_t index = indexes[i];
       VARIANT_BOOL wasChanged = VARIANT_FALSE;
-      check(fields->FindField(BString(utf16(columns_[i].column)), &index));
       if (index < 0 || columns_[i].valueType == VT_UNKNOWN) continue;
       const Variant value = valueOf(columns_[i], stored.at(0, static_cast<int>(i)));
       check(changes->get_ValueChanged(index, &wasChanged));
