@@ -100,6 +100,16 @@ Rows Connection::run(const std::string& statement, const Parameters& parameters)
   return rows;
 }
 
+void Connection::runAny(const std::string& statement) {
+  commitLoad();  // `run` skips this for SELECT and WITH, but a function may write
+  ++changes_.all;
+  const bool wasIdle = isIdle();
+  run(statement);
+  if (!wasIdle || isIdle()) return;
+  rollBack();
+  throw Failure{error::NotSupported, "Begin transactions with ITransactions or IWorkspaceEdit."};
+}
+
 Rows Connection::execute(const std::string& statement, const Parameters& parameters) {
   requireConnection();
   std::vector<const char*> values;
@@ -115,7 +125,7 @@ Rows Connection::execute(const std::string& statement, const Parameters& paramet
                                   values.data(), lengths.data(), formats.data(), 0);
   const Rows rows(result);
   const ExecStatusType status = PQresultStatus(result);
-  if (status == PGRES_COMMAND_OK || status == PGRES_TUPLES_OK) {
+  if (status == PGRES_COMMAND_OK || status == PGRES_TUPLES_OK || status == PGRES_EMPTY_QUERY) {
     const std::string command = rows.command();
     changes_.all += !command.starts_with("SELECT") && command != "SAVEPOINT" && command != "RELEASE";
     changes_.rollbacks += command == "ROLLBACK";

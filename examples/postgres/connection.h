@@ -59,6 +59,8 @@ class Connection {
 
   // Runs one statement. If it fails inside a transaction, the transaction can go on.
   Rows run(const std::string& statement, const Parameters& parameters = {});
+  // Runs a client's statement, which may do anything but begin a transaction.
+  void runAny(const std::string& statement);
   // Runs an action of several statements. If it throws, none of them takes effect.
   template <class Action>
   void changeAll(Action&& action) {

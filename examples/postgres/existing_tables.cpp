@@ -154,7 +154,10 @@ static void testClauses(const Ref<IWorkspace>& workspace) {
 // --- Rows of other tables ------------------------------------------------------------------------
 
 static void testRowsOfOtherTables(const Ref<IWorkspace>& workspace, const std::string& folder) {
-  execute(workspace, {u"CREATE TABLE masts (objectid bigserial PRIMARY KEY, shape bytea, shape_box box, height real)",
+  execute(workspace, {u"CREATE DOMAIN metres AS numeric(6, 2) CHECK (VALUE > 0)",
+                      u"CREATE TABLE masts (objectid bigserial PRIMARY KEY, shape bytea, shape_box box, height metres) "
+                      u"PARTITION BY HASH (objectid)",
+                      u"CREATE TABLE all_masts PARTITION OF masts FOR VALUES WITH (MODULUS 1, REMAINDER 0)",
                       u"COMMENT ON COLUMN masts.shape IS 'point EPSG:32632'",
                       u"CREATE VIEW joined AS SELECT 1 AS objectid, 7.25 AS \"masts.height\"",
                       u"CREATE TABLE copies (objectid bigserial PRIMARY KEY, masts_height real)"});
@@ -178,6 +181,51 @@ static void testRowsOfOtherTables(const Ref<IWorkspace>& workspace, const std::s
   expect(insert(u"masts", joined) == error::FieldNotFound, "All values of a row were lost.");
 }
 
+// --- What the database refuses -------------------------------------------------------------------
+
+static void testRefusals(const Ref<IWorkspace>& workspace) {
+  execute(workspace, {u"CREATE TABLE pipes (objectid bigint GENERATED ALWAYS AS IDENTITY PRIMARY KEY, number integer "
+                      u"GENERATED ALWAYS AS IDENTITY, width integer)",
+                      u"INSERT INTO pipes (width) VALUES (125)",
+                      u"CREATE FUNCTION refuse() RETURNS trigger LANGUAGE plpgsql AS 'BEGIN RETURN NULL; END'"});
+  const auto pipes = town::openTable(workspace, u"pipes");
+  Ref<IRow> pipe, added;
+  Ref<IRowBuffer> buffer;
+  Ref<ICursor> cursor;
+  const Variant width(160);
+  const auto setNumber = [&](const Ref<IRow>& row) {
+    const Variant number(2);
+    check(row->put_Value(host::indexOf(pipes, u"number"), &number));
+    return row->Store();
+  };
+  check(pipes->CreateRow(added.out()));
+  expect(setNumber(added) == error::FieldNotEditable, "A client has set a number that the server gives.");
+
+  execute(workspace, {u"CREATE TRIGGER refuse BEFORE INSERT OR UPDATE OR DELETE ON pipes FOR EACH ROW "
+                      u"EXECUTE FUNCTION refuse()"});
+  check(pipes->GetRow(1, pipe.out()));
+  check(pipes->CreateRow(added.out()));
+  check(pipes->CreateRowBuffer(buffer.out()));
+  check(pipes->Insert(VARIANT_TRUE, cursor.out()));
+  for (const Ref<IRow>& row : {pipe, added}) check(row->put_Value(host::indexOf(pipes, u"width"), &width));
+  for (const HRESULT result : {pipe->Store(), pipe->Delete(), added->Store(), cursor->InsertRow(buffer.get(), nullptr)})
+    expect(result == error::DatabaseError, "A row that a trigger has refused counts as stored or deleted.");
+
+  VARIANT_BOOL isOpen = VARIANT_FALSE;
+  check(workspace->ExecuteSQL(BString(u" ")));
+  expect(workspace->ExecuteSQL(BString(u"BEGIN")) == error::NotSupported, "SQL has begun a transaction.");
+  check(as<ITransactions>(workspace)->get_InTransaction(&isOpen));
+  expect(!isOpen, "A transaction was left open.");
+
+  const auto fields = make<IFieldsEdit>(CLSID_Fields);
+  const std::u16string longName(64, u'n');
+  check(fields->AddField(town::newField(u"objectid", vornFieldTypeOID).get()));
+  check(fields->AddField(town::newField(longName.c_str(), vornFieldTypeInteger).get()));
+  expect(as<IWorkspaceOpen>(workspace)->CreateTable(BString(u"long"), fields.get(), nullptr, nullptr, nullptr,
+                                                    Ref<ITable>().out()) == error::InvalidFieldName,
+         "The name of a field was shortened.");
+}
+
 int main(int count, char** arguments) {
   expect(count == 3, "Usage: existing_tables SETTINGS FOLDER");
   check(postgres::registerWorkspaceFactory());
@@ -190,5 +238,6 @@ int main(int count, char** arguments) {
   for (const bool isSorted : {false, true}) testRowsReadAhead(workspace, other, isSorted);
   testClauses(workspace);
   testRowsOfOtherTables(workspace, arguments[2]);
+  testRefusals(workspace);
   std::puts("The tables of the site have kept their rows.");
 }

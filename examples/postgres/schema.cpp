@@ -35,9 +35,10 @@ constexpr struct {
     {vornGeometryPolygon, "polygon"},
 };
 
-// As the server reads a name without quotes.
-std::string toLowerCase(std::string_view name) {
-  std::string text(name);
+// Returns the name as the server reads it without quotes. A longer one would be shortened, and not found again.
+std::string newName(const std::string& name, HRESULT tooLong) {
+  if (name.size() > 63) throw Failure{tooLong, "The name has more than 63 bytes: " + name};
+  std::string text = name;
   for (char& c : text)
     if (c >= 'A' && c <= 'Z') c += 'a' - 'A';
   return text;
@@ -118,7 +119,7 @@ std::optional<TableName> findTable(Connection& connection, const std::string& na
 }
 
 TableName createTable(Connection& connection, const std::string& name, IFields& fields, bool needsShapes) {
-  const std::string newName = toLowerCase(name), table = quoteName(newName);
+  const std::string tableName = newName(name, error::InvalidName), table = quoteName(tableName);
   std::string key, columns, comment;
   int32_t count = 0;
   check(fields.get_FieldCount(&count));
@@ -129,7 +130,7 @@ TableName createTable(Connection& connection, const std::string& name, IFields& 
     check(fields.get_Field(i, field.out()));
     check(field->get_Name(given.out()));
     check(field->get_Type(&type));
-    const std::string column = toLowerCase(utf8(given.view()));
+    const std::string column = newName(utf8(given.view()), error::InvalidFieldName);
     if (type == vornFieldTypeOID) {
       key = "objectid bigserial PRIMARY KEY";
     } else if (type == vornFieldTypeGeometry) {
@@ -146,11 +147,11 @@ TableName createTable(Connection& connection, const std::string& name, IFields& 
   std::optional<TableName> created;
   connection.changeAll([&] {
     // Other clients that create a table of this name wait here until this one is committed.
-    connection.run("SELECT pg_advisory_xact_lock(hashtext($1))", {{newName}});
-    if (const auto known = findTable(connection, newName))
+    connection.run("SELECT pg_advisory_xact_lock(hashtext($1))", {{tableName}});
+    if (const auto known = findTable(connection, tableName))
       throw Failure{error::TableExists, "The table " + known->quoted() + " exists already."};
     connection.run("CREATE TABLE " + table + " (" + key + columns + ")");
-    created = findTable(connection, newName);
+    created = findTable(connection, tableName);
     if (comment.empty()) return;
     connection.run("COMMENT ON COLUMN " + table + ".shape IS " + quoteText(comment));
     connection.run("CREATE INDEX ON " + table + " USING gist (shape_box)");
@@ -161,7 +162,7 @@ TableName createTable(Connection& connection, const std::string& name, IFields& 
 Rows columnsOf(Connection& connection, const TableName& table) {
   return connection.run(
       "SELECT attname, atttypid::regtype, attnotnull, col_description(attrelid, attnum), typcategory IN ('B', 'E'), "
-      "CASE WHEN typcategory = 'S' AND atttypmod > 4 THEN atttypmod - 4 ELSE 0 END "
+      "CASE WHEN typcategory = 'S' AND atttypmod > 4 THEN atttypmod - 4 ELSE 0 END, attidentity = 'a' "
       "FROM pg_attribute JOIN pg_type ON pg_type.oid = atttypid "
       "WHERE attrelid = $1::regclass AND attnum > 0 AND NOT attisdropped ORDER BY attnum",
       {{table.quoted()}});

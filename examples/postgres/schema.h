@@ -28,7 +28,8 @@ std::optional<TableName> findTable(Connection& connection, const std::string& na
 TableName createTable(Connection& connection, const std::string& name, IFields& fields, bool needsShapes = false);
 
 // Describes the columns of a table, one in each row: the name, the type, whether it cannot be null, the comment,
-// whether it is a boolean or an enum, and the length of its strings, which is 0 if it is not limited.
+// whether it is a boolean or an enum, the length of its strings, which is 0 if it is not limited, and whether only the
+// server numbers it.
 Rows columnsOf(Connection& connection, const TableName& table);
 Ref<IField> fieldOf(const Rows& columns, int column);
 

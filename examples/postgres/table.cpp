@@ -56,7 +56,7 @@ Table::Table(Ref<IWorkspace> workspace, std::shared_ptr<Connection> connection, 
       check(shapes->get_GeometryType(&shapeType_));
       static_cast<void>(shapes->get_SpatialReference(reference_.out()));  // fails if there is none
     }
-    columns_.push_back({column, type, static_cast<VARTYPE>(valueType)});
+    columns_.push_back({column, type, static_cast<VARTYPE>(valueType), found.at(i, 6) == "t"});
   }
   source_ = "(SELECT " + columns + " FROM " + table_ + ") AS " + quoteName(name_);
   if (oidField_ < 0) throw Failure{error::NoOidField, "The table " + name_ + " has no column objectid."};

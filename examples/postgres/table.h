@@ -113,6 +113,7 @@ class Table final : public Object<TableBase, DatasetBase, IGeoDataset, ITableWri
     std::string column;
     vornFieldType type;
     VARTYPE valueType;
+    bool isNumbered;  // by the server alone
   };
   struct Assignment {
     std::string column;
@@ -127,6 +128,8 @@ class Table final : public Object<TableBase, DatasetBase, IGeoDataset, ITableWri
   std::vector<Assignment> assignments(IRowBuffer& row, bool onlyChanged) const;
   Rows update(IRow& row, int64_t id);
   void remove(int64_t id);
+  // Throws the reason why a statement has not written this row.
+  [[noreturn]] void failUnwritten(int64_t id) const;
   // Inserts or updates a row, and returns the stored values. Call onWritten after all rows of a set are written,
   // because a failure takes them all back.
   Rows write(IRow& row);

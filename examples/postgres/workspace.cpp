@@ -30,10 +30,7 @@ class Workspace final
   HRESULT get_Type(vornWorkspaceType* type) noexcept override { return answer(type, vornRemoteDatabaseWorkspace); }
   HRESULT get_IsBooleanOption(VARIANT_BOOL* option) noexcept override { return answer(option, VARIANT_TRUE); }
   HRESULT ExecuteSQL(BSTR statement) noexcept override {
-    return attempt([&] {
-      connection_->commitLoad();  // `run` skips this for SELECT and WITH, but a client's may write
-      connection_->run(utf8(view(statement)));
-    });
+    return attempt([&] { connection_->runAny(utf8(view(statement))); });
   }
 
   // IWorkspaceOpen

@@ -115,6 +115,7 @@ std::vector<Table::Assignment> Table::assignments(IRowBuffer& row, bool onlyChan
     Variant value;
     check(row.get_Value(index, value.out()));
     if (!isChanged || value.vt == VT_EMPTY) continue;
+    if (field.isNumbered) throw Failure{error::FieldNotEditable, "The server numbers the column " + field.column + "."};
     if (!isShape) {
       found.push_back({field.column, value.isNull()                    ? Parameter()
                                      : field.type == vornFieldTypeBlob ? Parameter{bytesOf(value), true}
@@ -145,7 +146,10 @@ Rows Table::insert(IRowBuffer& row, std::optional<int64_t> id, bool isBuffered) 
   // An identity column that is GENERATED ALWAYS refuses the row's own ObjectID otherwise.
   const std::string statement = "INSERT INTO " + table_ + " (" + names + ") OVERRIDING SYSTEM VALUE VALUES (" + places +
                                 ") RETURNING " + (id ? columnList(false) : "objectid");
-  return isBuffered ? connection_->load(statement, parameters) : connection_->run(statement, parameters);
+  const Rows stored = isBuffered ? connection_->load(statement, parameters) : connection_->run(statement, parameters);
+  if (stored.count() == 0)
+    throw Failure{error::DatabaseError, "A trigger has refused the new row, or stored it elsewhere."};
+  return stored;
 }
 
 Rows Table::update(IRow& row, int64_t id) {
@@ -158,14 +162,20 @@ Rows Table::update(IRow& row, int64_t id) {
                                    : connection_->run("UPDATE " + table_ + " SET " + list + " WHERE objectid = " + key +
                                                           " RETURNING " + columnList(false),
                                                       parameters);
-  if (stored.count() == 0) throw Failure{error::RowNotFound, "The row " + std::to_string(id) + " was deleted."};
+  if (stored.count() == 0) failUnwritten(id);
   return stored;
+}
+
+void Table::failUnwritten(int64_t id) const {
+  const std::string row = "The row " + std::to_string(id);
+  if (read({&id, 1}).count() == 0) throw Failure{error::RowNotFound, row + " was deleted."};
+  throw Failure{error::DatabaseError, row + " still exists: a trigger has refused the change, or made another one."};
 }
 
 void Table::remove(int64_t id) {
   const Rows removed =
       connection_->run("DELETE FROM " + table_ + " WHERE objectid = $1 RETURNING 1", {{std::to_string(id)}});
-  if (removed.count() == 0) throw Failure{error::RowNotFound, "The row " + std::to_string(id) + " was deleted."};
+  if (removed.count() == 0) failUnwritten(id);
 }
 
 Rows Table::write(IRow& row) {
