@@ -1,9 +1,8 @@
 // Works with tables that a site made with SQL long ago. Their names have capitals, and they are in several schemas and
 // have triggers. The back end may neither change nor lose a row unasked.
 //
-//   existing_tables SETTINGS FOLDER   SETTINGS are those of libpq, such as "host=db.example.org". The tables are made
-//   in
-//                                     a new database, old_town.
+// Run `existing_tables SETTINGS FOLDER`. SETTINGS are those of libpq, such as "host=db.example.org". The tables are
+// made in a new database, old_town.
 #include <vorn/bulk_load.h>
 #include <vorn/dataset_names.h>
 #include <vorn/errors.h>
@@ -123,7 +122,7 @@ static void testRowsReadAhead(const Ref<IWorkspace>& workspace, const Ref<IWorks
 // --- Fields in clauses ---------------------------------------------------------------------------
 
 static std::string usersWhere(const Ref<ITable>& table, const char16_t* clause) {
-  const auto rows = search(table, clause, u"ORDER BY Date DESC");
+  const auto rows = search(table, clause, u"ORDER BY Date DESC NULLS LAST");
   std::string users;
   for (Ref<IRow> row; fetched(rows->NextRow(row.out()));) users += host::textOf(valueOf(row, u"user")) + " ";
   return users;
@@ -131,7 +130,7 @@ static std::string usersWhere(const Ref<ITable>& table, const char16_t* clause) 
 
 static void testClauses(const Ref<IWorkspace>& workspace) {
   execute(workspace,
-          {u"CREATE TABLE inspections (objectid bigserial PRIMARY KEY, \"User\" text, \"Date\" date)",
+          {u"CREATE TABLE inspections (objectid bigserial PRIMARY KEY, \"User\" text, \"Date\" date, last date)",
            u"INSERT INTO inspections (\"User\", \"Date\") "
            u"VALUES ('anna', '2019-03-07'), ('ben', '2023-11-29'), ('User', '2021-08-17')",
            u"CREATE TABLE repairs (inspection bigint, date date)", u"INSERT INTO repairs VALUES (1, '2024-02-13')"});
@@ -141,12 +140,15 @@ static void testClauses(const Ref<IWorkspace>& workspace) {
     const char* users;
   } cases[] = {
       {u"USER <> 'anna' AND date > DATE '2020-01-01'", "ben User "},
+      {u"date::date = CAST('2023-11-29' AS date)", "ben "},
       {u"inspections.User = 'User' OR upper(\"User\") = 'BEN'", "ben User "},
       {u"objectid IN (SELECT objectid FROM inspections WHERE user = 'ben')", "ben "},
       {u"objectid IN (SELECT inspection FROM repairs WHERE date > '2024-01-01') AND (user) = 'anna'", "anna "},
   };
   for (const auto& [clause, users] : cases)
     expect(usersWhere(inspections, clause) == users, "A clause has found other rows than those that it describes.");
+  for (const char16_t* clause : {u"user <> $$the User$$", u"user <> E'\\'User\\''"})
+    expect(inspections->DeleteSearchedRows(where(clause).get()) == error::InvalidSql, "A string was read as a name.");
   check(inspections->DeleteSearchedRows(where(u"User <> 'anna'").get()));
   expect(countOf(inspections) == 1, "Rows were deleted although they do not match.");
 }

@@ -18,20 +18,24 @@ namespace {
 
 bool isInName(unsigned char c) { return std::isalnum(c) || c == '_' || c == '$' || c >= 0x80; }
 
-// Puts the names of fields into quotes, and spells them as in the database. Without quotes, the server reads Height as
-// height, and User as a function that returns the name of the client. Other names stay as they are in subqueries,
-// because they may be those of another table.
+// Puts the names of fields into quotes if the server would read them otherwise: Height as height, and User as a
+// function that returns the name of the client. In subqueries, only User is quoted, because other names may be those of
+// another table.
 std::string quoteFields(const std::string& clause, IFields& fields) {
   // To use a field of such a name, clients must quote it.
-  static const std::regex syntax("and|or|not|in|is|null|like|between|case|when|then|else|end|order|by|asc|desc",
+  static const std::regex syntax("and|or|not|in|is|null|like|between|case|when|then|else|end|as|from|order|by|asc|desc",
                                  std::regex::icase);
+  static const std::regex plain("[a-z0-9_]+");  // needs no quotes
   std::string quoted;
+  bool isType = false;          // after :: or AS
   int depth = 0, subquery = 0;  // the number of open parentheses, now and where the subquery began
   for (size_t at = 0, end = 0; at < clause.size(); at = end) {
     const char first = clause[at];
     end = at + 1;
     if (first == '\'' || first == '"') end = std::min(clause.find(first, end), clause.size() - 1) + 1;
     while (isInName(first) && isInName(clause[end])) ++end;
+    // Strings like E'it\'s' and $$it's$$ would be taken for several.
+    if (first == '\\' || first == '$') throw Failure{error::InvalidSql, "Write a quote in a string as two: 'it''s'."};
     std::string part = clause.substr(at, end - at);
     depth += (first == '(') - (first == ')');
     if (depth < subquery) subquery = 0;
@@ -40,7 +44,7 @@ std::string quoteFields(const std::string& clause, IFields& fields) {
 
     // A function, a table, or the type of a string, as in DATE '2024-05-31', is no field.
     const size_t next = std::min(clause.find_first_not_of(" \t\r\n", end), clause.size());
-    const bool isOther = clause[next] == '(' || clause[next] == '.' || clause[next] == '\'';
+    const bool isOther = isType || clause[next] == '(' || clause[next] == '.' || clause[next] == '\'';
     const bool isWord = isInName(first) && !std::isdigit(static_cast<unsigned char>(first));
     int32_t index = -1;
     if (isWord && !isOther && (!subquery || is("user")) && !std::regex_match(part, syntax))
@@ -50,9 +54,11 @@ std::string quoteFields(const std::string& clause, IFields& fields) {
       BString name;
       check(fields.get_Field(index, field.out()));
       check(field->get_Name(name.out()));
-      part = quoteName(utf8(name.view()));
+      const std::string known = utf8(name.view());
+      if (is("user") || !std::regex_match(known, plain)) part = quoteName(known);
     }
     quoted += part;
+    if (!std::isspace(static_cast<unsigned char>(first))) isType = first == ':' || is("as");
   }
   return quoted;
 }
