@@ -186,10 +186,12 @@ static void testRowsOfOtherTables(const Ref<IWorkspace>& workspace, const std::s
 // --- What the database refuses -------------------------------------------------------------------
 
 static void testRefusals(const Ref<IWorkspace>& workspace) {
-  execute(workspace, {u"CREATE TABLE pipes (objectid bigint GENERATED ALWAYS AS IDENTITY PRIMARY KEY, number integer "
-                      u"GENERATED ALWAYS AS IDENTITY, width integer)",
-                      u"INSERT INTO pipes (width) VALUES (125)",
-                      u"CREATE FUNCTION refuse() RETURNS trigger LANGUAGE plpgsql AS 'BEGIN RETURN NULL; END'"});
+  execute(workspace,
+          {u"CREATE TABLE pipes (objectid bigint GENERATED ALWAYS AS IDENTITY PRIMARY KEY, number integer "
+           u"GENERATED ALWAYS AS IDENTITY, width integer, area numeric GENERATED ALWAYS AS (width * width * 0.785) "
+           u"STORED)",
+           u"INSERT INTO pipes (width) VALUES (125)",
+           u"CREATE FUNCTION refuse() RETURNS trigger LANGUAGE plpgsql AS 'BEGIN RETURN NULL; END'"});
   const auto pipes = town::openTable(workspace, u"pipes");
   Ref<IRow> pipe, added;
   Ref<IRowBuffer> buffer;
@@ -202,6 +204,10 @@ static void testRefusals(const Ref<IWorkspace>& workspace) {
   };
   check(pipes->CreateRow(added.out()));
   expect(setNumber(added) == error::FieldNotEditable, "A client has set a number that the server gives.");
+  check(pipes->GetRow(1, pipe.out()));
+  check(pipes->Insert(VARIANT_FALSE, cursor.out()));
+  check(cursor->InsertRow(pipe.get(), nullptr));
+  expect(countOf(pipes, u"number = 2 AND width = 125") == 1, "The copy of a row has no number of its own.");
 
   execute(workspace, {u"CREATE TRIGGER refuse BEFORE INSERT OR UPDATE OR DELETE ON pipes FOR EACH ROW "
                       u"EXECUTE FUNCTION refuse()"});

@@ -162,7 +162,8 @@ TableName createTable(Connection& connection, const std::string& name, IFields& 
 Rows columnsOf(Connection& connection, const TableName& table) {
   return connection.run(
       "SELECT attname, atttypid::regtype, attnotnull, col_description(attrelid, attnum), typcategory IN ('B', 'E'), "
-      "CASE WHEN typcategory = 'S' AND atttypmod > 4 THEN atttypmod - 4 ELSE 0 END, attidentity = 'a' "
+      "CASE WHEN typcategory = 'S' AND atttypmod > 4 THEN atttypmod - 4 ELSE 0 END, "
+      "attidentity = 'a' OR attgenerated <> '' "
       "FROM pg_attribute JOIN pg_type ON pg_type.oid = atttypid "
       "WHERE attrelid = $1::regclass AND attnum > 0 AND NOT attisdropped ORDER BY attnum",
       {{table.quoted()}});

@@ -29,7 +29,7 @@ TableName createTable(Connection& connection, const std::string& name, IFields& 
 
 // Describes the columns of a table, one in each row: the name, the type, whether it cannot be null, the comment,
 // whether it is a boolean or an enum, the length of its strings, which is 0 if it is not limited, and whether only the
-// server numbers it.
+// server writes it.
 Rows columnsOf(Connection& connection, const TableName& table);
 Ref<IField> fieldOf(const Rows& columns, int column);
 

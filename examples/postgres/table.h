@@ -113,7 +113,7 @@ class Table final : public Object<TableBase, DatasetBase, IGeoDataset, ITableWri
     std::string column;
     vornFieldType type;
     VARTYPE valueType;
-    bool isNumbered;  // by the server alone
+    bool isGenerated;  // written by the server alone
   };
   struct Assignment {
     std::string column;

@@ -110,12 +110,15 @@ std::vector<Table::Assignment> Table::assignments(IRowBuffer& row, bool onlyChan
     if (index < 0 || field.type == vornFieldTypeOID) continue;
     VARIANT_BOOL isChanged = VARIANT_TRUE;
     const bool isShape = field.type == vornFieldTypeGeometry;
-    if (onlyChanged && isShape && shapeChanges) check(shapeChanges->get_HasShapeChanged(&isChanged));
-    if (onlyChanged && !isShape && changes) check(changes->get_ValueChanged(index, &isChanged));
+    // The copy of a row gets new values from the server.
+    const bool needsChange = onlyChanged || (field.isGenerated && fields == fields_);
+    if (needsChange && isShape && shapeChanges) check(shapeChanges->get_HasShapeChanged(&isChanged));
+    if (needsChange && !isShape && changes) check(changes->get_ValueChanged(index, &isChanged));
     Variant value;
     check(row.get_Value(index, value.out()));
     if (!isChanged || value.vt == VT_EMPTY) continue;
-    if (field.isNumbered) throw Failure{error::FieldNotEditable, "The server numbers the column " + field.column + "."};
+    if (field.isGenerated)
+      throw Failure{error::FieldNotEditable, "Only the server writes the column " + field.column + "."};
     if (!isShape) {
       found.push_back({field.column, value.isNull()                    ? Parameter()
                                      : field.type == vornFieldTypeBlob ? Parameter{bytesOf(value), true}
