@@ -70,6 +70,7 @@ struct ISimplify : IUnknown {
 struct IPolygonTopology : Unused<ISimplify, 6, 25> {
   static constexpr Guid iid{"6ABA2E62-630E-4D93-86CA-3D397C28CF44"};
   // Returns the pieces, with the largest last. There are none if the line does not divide the polygon.
+  // A vertex of the line that is within ten XY tolerances of the border counts as being on it.
   // Z and M are interpolated at the cut, and are the same on both sides.
   virtual HRESULT Cut(IPolyline* cutter, IGeometryCollection** pieces) noexcept = 0;
 };

@@ -259,6 +259,76 @@ TEST(SplitGeometry, ThePiecesOfAPipeMeetAtTheValve) {
   ASSERT_EQ(query<ITransactions>(assets.workspace)->AbortTransaction(), S_OK);
 }
 
+// Users click on corners and sides, often on a map with another coordinate system, and the coordinates are rounded.
+TEST(SplitGeometry, ParcelsAreCutFromCornerToCornerAndFromSideToSide) {
+  const Assets assets({.type = vornGeometryPolygon, .reference = reference(kUtm32)});
+  std::mt19937 random(3);
+  const auto upTo = [&](double limit) { return limit * random() / std::mt19937::max(); };
+  for (int round = 0; round < 120; ++round) {
+    Points corners;  // of a convex parcel
+    for (int i = 0; i < 8; ++i) {
+      const double angle = -(i + upTo(0.8)) * M_PI / 4;
+      corners.push_back({512346.7183 + 30 * std::cos(angle), 5403211.2957 + 30 * std::sin(angle)});
+    }
+    const auto parcel = assets.add(polygon(corners));
+    corners = pointsOf(shapeOf(parcel));
+    const auto onSide = [&](size_t corner) {
+      const double ratio = round % 2 ? 0.05 + upTo(0.9) : 0;
+      const WKSPoint a = corners[corner], b = corners[corner + 1];
+      return WKSPoint{std::lerp(a.X, b.X, ratio), std::lerp(a.Y, b.Y, ratio)};
+    };
+    const WKSPoint from = onSide(1), to = onSide(3);
+    const double size = sizeOf(polygon({from, corners[2], corners[3], to}));
+
+    auto cutter = line({from, to});
+    const auto map = reference(round % 3 ? kUtm32 : kWebMercator);
+    check(cutter->putref_SpatialReference(reference(kUtm32).get()));
+    check(cutter->Project(map.get()));
+    Points clicks = pointsOf(cutter);
+    for (WKSPoint& click : clicks) click = {std::round(click.X * 100) / 100, std::round(click.Y * 100) / 100};
+    cutter = line(clicks);
+    check(cutter->putref_SpatialReference(map.get()));
+    const auto result = split(parcel, cutter);
+    ASSERT_EQ(result.code, S_OK) << round << lastError();
+    ASSERT_EQ(result.created.size(), 1u) << round;
+    EXPECT_NEAR(sizeOf(shapeOf(result.created[0])), size, 0.5) << round;
+  }
+}
+
+TEST(SplitGeometry, ALineCutsAParcelOnlyWhereItReachesTheBorder) {
+  const auto at = [](Points places) {
+    for (WKSPoint& place : places) place = {512346.7183 + place.X, 5403211.2957 + place.Y};
+    return places;
+  };
+  const struct {
+    const char* name;
+    std::vector<Points> cutter;
+    Numbers sizes;  // of the kept piece and the new ones
+  } cases[] = {
+      {"ends 2 cm before the side", {{{10.1, -3.2}, {10.1, 29.08}}}, {}},
+      {"a dot beside a corner", {{{0.0002, 0.0001}, {0.0001, 0.0003}}}, {}},
+      {"of two lines, one ends inside",
+       {{{7.3, 29.1003}, {12.2, 0.0004}}, {{20.1, 0}, {20.1, 15.3}}},
+       {695.49, 177.51}},
+      {"follows two sides", {{{15.1, 0.0004}, {0.0003, -0.0003}, {7.3004, 29.1}, {25.2, 0.0004}}}, {506.34, 366.66}},
+      {"touches a side on its way", {{{0, 0}, {20.2, 29.0996}, {30, 0.0003}}}, {436.5, 187.7, 248.8}},
+      {"closed, and touches a side", {{{15.1, 29.0997}, {12.1, 10.1}, {18.1, 10.1}, {15.1, 29.0997}}}, {816, 57}},
+  };
+  for (const auto& [name, cutter, sizes] : cases) {
+    SCOPED_TRACE(name);
+    const Assets assets({.type = vornGeometryPolygon, .reference = reference(kUtm32)});
+    const auto parcel = assets.add(polygon(at({{0, 0}, {7.3, 29.1}, {37.3, 29.1}, {30, 0}})));
+    const auto lines = newGeometry(vornGeometryPolyline);
+    for (const Points& points : cutter) {
+      const auto part = newGeometry(vornGeometryPath);
+      check(query<IPointCollection>(part)->AddWKSPoints(static_cast<int32_t>(points.size()), at(points).data()));
+      check(query<IGeometryCollection>(lines)->AddGeometry(part.get(), nullptr, nullptr));
+    }
+    EXPECT_EQ(split(parcel, lines).code, sizes.empty() ? error::CutGivesZeroArea : S_OK);
+    EXPECT_THAT(assets.sizes(), Pointwise(DoubleNear(0.05), sizes.empty() ? Numbers{873} : sizes));
+  }
+}
+
 // Splits a feature and its pieces over and over. Features and splitters are sometimes in another coordinate system.
 class RandomSplits : public testing::TestWithParam<std::tuple<vornGeometryType, bool>> {
  protected:

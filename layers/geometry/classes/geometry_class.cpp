@@ -102,13 +102,16 @@ HRESULT rotateAround(GeometryCore& core, IPoint* origin, double angle) noexcept 
   });
 }
 
+double toleranceOf(const GeometryCore& core) {
+  return core.reference ? referenceOf(core.reference.get()).xyTolerance : kTolerance;
+}
+
 bool coincide(const GeometryCore& a, const GeometryCore& b) {
   if (a.shape.type != vornGeometryPoint || b.shape.type != vornGeometryPoint)
     return relates(a.shape, GEOSEquals_r, b.shape);
   if (a.shape.isEmpty() || b.shape.isEmpty()) return false;
-  const double tolerance = a.reference ? referenceOf(a.reference.get()).xyTolerance : kTolerance;
   const WKSPoint p = a.shape.points[0], q = b.shape.points[0];
-  return std::hypot(p.X - q.X, p.Y - q.Y) <= tolerance;
+  return std::hypot(p.X - q.X, p.Y - q.Y) <= toleranceOf(a);
 }
 
 HRESULT getCentroid(const GeometryCore& core, IPoint** centroid) noexcept {

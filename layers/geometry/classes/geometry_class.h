@@ -30,6 +30,7 @@ HRESULT snapToReference(GeometryCore& core) noexcept;
 HRESULT snapMsToReference(GeometryCore& core) noexcept;
 HRESULT moveBy(GeometryCore& core, ILine* vector) noexcept;
 HRESULT rotateAround(GeometryCore& core, IPoint* origin, double angle) noexcept;
+double toleranceOf(const GeometryCore& core);
 bool coincide(const GeometryCore& a, const GeometryCore& b);
 HRESULT getCentroid(const GeometryCore& core, IPoint** centroid) noexcept;
 HRESULT exportArray(const Shape& shape, SAFEARRAY** bytes) noexcept;

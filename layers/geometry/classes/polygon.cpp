@@ -4,6 +4,10 @@
 namespace vorn::geometry {
 namespace {
 
+// How far a vertex of the cutting line may be from the border, in XY tolerances. Users' coordinates are often rounded
+// to a centimetre, and projecting a line from a map in another system may add some millimetres.
+constexpr double kCutToleranceFactor = 10;
+
 // The polygons that result from Cut.
 class Pieces final : public Implements<Pieces, IGeometryCollection> {
  public:
@@ -43,7 +47,7 @@ class Polygon final : public PartClass<Polygon, vornGeometryPolygon, IPolygon, I
   HRESULT Cut(IPolyline* cutter, IGeometryCollection** pieces) noexcept override {
     return produce<IPolygonTopology>(pieces, [&] {
       auto result = make<Pieces, IGeometryCollection>();
-      for (Shape& piece : cutBy(core_.shape, coreOf(cutter).shape)) {
+      for (Shape& piece : cutBy(core_.shape, coreOf(cutter).shape, kCutToleranceFactor * toleranceOf(core_))) {
         const auto polygon = makeGeometryAs<IGeometry>(std::move(piece), core_.reference);
         check(result->AddGeometry(polygon.get(), nullptr, nullptr));
       }

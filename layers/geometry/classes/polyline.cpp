@@ -81,7 +81,7 @@ class Polyline final
     *happened = VARIANT_FALSE;
     return attempt<IPolyline>([&] {
       const WKSPoint place = positionOf(point);
-      double reach = tolerance();
+      double reach = toleranceOf(core_);
       if (project) {
         const auto nearest = locationsNear(core_.shape, place, std::numeric_limits<double>::infinity());
         if (!nearest.empty()) reach += std::ranges::min(nearest, {}, &LinePosition::distance).distance;
@@ -126,7 +126,7 @@ class Polyline final
       std::vector<CutPlace> places;
       for (Ref<IPoint> point; fetched(points->Next(point.out(), nullptr, nullptr));) {
         const WKSPoint place = positionOf(point.get());
-        for (const LinePosition& location : locationsNear(core_.shape, place, project ? cutoff : tolerance()))
+        for (const LinePosition& location : locationsNear(core_.shape, place, project ? cutoff : toleranceOf(core_)))
           places.push_back(cutPlaceAt(location, place));
       }
       return split(std::move(places), createParts);
@@ -135,7 +135,6 @@ class Polyline final
 
  private:
   static WKSPoint positionOf(IPoint* point) { return pointShapeOf(point).points[0]; }
-  double tolerance() const { return core_.reference ? referenceOf(core_.reference.get()).xyTolerance : kTolerance; }
 
   // Returns where to cut the line at a point that it passes at this location. If the two are no farther apart than
   // rounding to the grid explains, the new vertex is the point itself: otherwise it may be rounded to the next step of

@@ -150,11 +150,39 @@ Shape densified(const Shape& shape, double longestSegment) {
   return result;
 }
 
+namespace {
+
+// Rounding moves a line that was drawn from corner to corner, or from side to side, a little off the border. This moves
+// its vertices back if they are within the tolerance: to a corner if one is so near, and otherwise to the side, which
+// gets a vertex there. Returns the border.
+Shape joinToBorder(Shape& line, const GEOSGeometry* border, double tolerance) {
+  Shape sides = linesOf(border);
+  const GeosPrepared index = prepare(border);
+  for (WKSPoint& vertex : line.points) {
+    const auto [x, y] = vertex;
+    const GeosGeometry around = rectangleToGeos({x - tolerance, y - tolerance, x + tolerance, y + tolerance});
+    if (!checked(GEOSPreparedIntersects_r(geos(), index.get(), around.get()))) continue;
+    const std::vector<LinePosition> places = locationsNear(sides, vertex, tolerance);
+    if (places.empty()) continue;
+    const auto away = [&](WKSPoint corner) { return distance(corner, vertex); };
+    if (const WKSPoint corner = *std::ranges::min_element(sides.points, {}, away); away(corner) <= tolerance) {
+      vertex = corner;
+      continue;
+    }
+    const double along = std::ranges::min_element(places, {}, &LinePosition::distance)->along;
+    for (const Cut cut : cutAt(sides, {{along}}, false))
+      vertex = sides.points[sides.part(cut.part).begin + cut.segment];
+  }
+  return sides;
+}
+
+}  // namespace
+
 // Nodes the line with the polygon's boundary, builds the faces, and keeps those that lie inside the polygon.
-std::vector<Shape> cutBy(const Shape& polygon, const Shape& line) {
-  const GeosGeometry whole = madeValid(toGeos(polygon)), cutter = toGeos(line);
-  const GeosGeometry border = own(GEOSBoundary_r(geos(), whole.get()));
-  const GeosGeometry areas = facesBetween(own(GEOSUnion_r(geos(), border.get(), cutter.get())));
+std::vector<Shape> cutBy(const Shape& polygon, Shape line, double tolerance) {
+  const GeosGeometry whole = madeValid(toGeos(polygon)), border = own(GEOSBoundary_r(geos(), whole.get()));
+  const GeosGeometry sides = toGeos(joinToBorder(line, border.get(), tolerance));
+  const GeosGeometry areas = facesBetween(own(GEOSUnion_r(geos(), sides.get(), toGeos(line).get())));
 
   struct Face {
     Shape area;
