@@ -9,6 +9,10 @@
 // - The edit starts from the stored rows, whatever others have written since the row objects were read. Unsaved values
 //   are stored with it; an unsaved shape replaces the stored one. If a rollback or an undo then takes them back, set
 //   them again before you repeat the edit. Splits have the same rules.
+// - If a search has projected a feature (IQueryFilter::putref_OutputSpatialReference), storing projects its shape back
+//   after a move or rotation, or after its vertices were edited in place. This may shift every vertex by a millimetre
+//   or so. A split divides the stored shape instead, which leaves the vertices where they are. It projects the shape
+//   back only if that has unsaved changes, or if the splitter misses the stored one, as it may on sides of a kilometre.
 // - The edit is all or nothing: a failure leaves the tables, the row objects and the set as they were. A row that has
 //   never been stored then gets another ObjectID.
 // - The parts of a composite feature follow it if the relationship class notifies them. Each part is edited once,

@@ -329,6 +329,57 @@ TEST(SplitGeometry, ALineCutsAParcelOnlyWhereItReachesTheBorder) {
   }
 }
 
+TEST(SplitGeometry, SplitsOnAWebMapMoveNoOtherVertex) {
+  constexpr int32_t kSwissGrid = 2056;
+  const Points east{{2600203.4571, 1200511.7893}, {2600296.9038, 1200449.1127}, {2600291.6614, 1200341.3359}};
+  const Points west{{2600198.0842, 1200288.5176}, {2600101.7713, 1200346.9484}, {2600107.4421, 1200453.0968}};
+  Points all = east;
+  all.insert(all.end(), west.begin(), west.end());
+  for (const auto& whole : {shape(vornGeometryPolyline, {east, west}), polygon(all)}) {
+    const bool isLine = query<IPolyline>(whole) != nullptr;
+    const Assets assets({.type = get(whole, &IGeometry::get_GeometryType), .reference = reference(kSwissGrid)});
+    assets.add(whole);
+    const auto shown = ordered(u"", u"ORDER BY Cost DESC");  // the largest piece comes first
+    check(shown->putref_OutputSpatialReference(BString(u"Shape"), reference(kWebMercator).get()));
+    for (int round = 0; round < 4; ++round) {
+      const auto feature = query<IFeature>(next(search(assets.table, shown, false)));
+      const auto along = [&](double ratio) {
+        const auto place = newGeometry(vornGeometryPoint);
+        check(query<ICurve>(shapeOf(feature))->QueryPointAlong(0, ratio, VARIANT_TRUE, query<IPoint>(place).get()));
+        return place;
+      };
+      const auto splitter = isLine ? along(0.37) : line({pointsOf(along(0.1))[0], pointsOf(along(0.6))[0]});
+      // A splitter without a coordinate system is in that of the feature.
+      check(splitter->putref_SpatialReference(round ? reference(kWebMercator).get() : nullptr));
+      const auto result = split(feature, splitter);
+      ASSERT_EQ(result.code, S_OK) << lastError();
+      const double kept = sizeOf(shapeOf(feature)), created = sizeOf(shapeOf(result.created[0]));
+      if (isLine) {
+        EXPECT_NEAR(created / (created + kept), 0.37, 1e-3);
+      }
+    }
+    Points stored;
+    for (const Points& vertices : assets.each([](const auto& row) { return pointsOf(shapeOf(row)); }))
+      stored.insert(stored.end(), vertices.begin(), vertices.end());
+    EXPECT_THAT(stored, testing::IsSupersetOf(all));
+  }
+}
+
+TEST(SplitGeometry, AStreetThatWasExtendedOnAWebMapIsSplitAsItIsNow) {
+  const Assets assets({.reference = reference(kUtm32)});
+  assets.add(line({{512346.7183, 5403211.2957}, {512398.0441, 5403187.6302}}));
+  const auto shown = where(u"");
+  check(shown->putref_OutputSpatialReference(BString(u"Shape"), reference(kWebMercator).get()));
+  const auto street = query<IFeature>(next(search(assets.table, shown, false)));
+  const auto unsaved = shapeOf(street);
+  const auto [x, y] = pointsOf(unsaved)[1];
+  check(query<IPointCollection>(unsaved)->AddPoint(query<IPoint>(point(x + 150, y)).get(), nullptr, nullptr));
+  const auto place = newGeometry(vornGeometryPoint);
+  check(query<ICurve>(unsaved)->QueryPointAlong(0, 0.1, VARIANT_TRUE, query<IPoint>(place).get()));
+  ASSERT_EQ(split(street, place).code, S_OK) << lastError();
+  EXPECT_GT(sumOf(assets.sizes()), 150);
+}
+
 // Splits a feature and its pieces over and over. Features and splitters are sometimes in another coordinate system.
 class RandomSplits : public testing::TestWithParam<std::tuple<vornGeometryType, bool>> {
  protected:

@@ -176,15 +176,18 @@ HRESULT RowStore::renewObjectId() noexcept {
   });
 }
 
-void RowStore::readAgain() {
+Ref<IRow> RowStore::readStored() {
   Ref<IRow> stored;
-  // The table refuses whatever comes next, or is a host's that reads no single rows.
   const auto isIgnored = [](HRESULT result) { return result == error::RowNotFound || isUnsupported(result); };
   const HRESULT found =
       keepingErrorInfo([&] { return record().owner()->GetRow(record().oid(), stored.out()); }, isIgnored);
-  if (isIgnored(found)) return;
+  if (isIgnored(found)) return nullptr;
   check(found);
-  takeOver(*stored);
+  return stored;
+}
+
+void RowStore::readAgain() {
+  if (const Ref<IRow> stored = readStored()) takeOver(*stored);  // otherwise, the table refuses whatever comes next
 }
 
 void RowStore::readAgainForEdit(std::span<Feature* const> rows) {

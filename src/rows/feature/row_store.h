@@ -34,6 +34,8 @@ class RowStore : public FeatureEntry<RowStore, IRowImpl, IHeldRow> {
   HRESULT RequireStoredValues() noexcept override;
   HRESULT StartNextRecord() noexcept override;
   HRESULT PeekValue(int32_t index, VARIANT* value) noexcept override;
+  // Returns the row as it is stored, or null if the table does not have it, or reads no single rows. Throws a Failure.
+  Ref<IRow> readStored();
   // Gives a new row another ObjectID.
   HRESULT renewObjectId() noexcept;
 

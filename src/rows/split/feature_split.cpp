@@ -9,6 +9,7 @@
 #include <vorn/relationship_internals.h>
 
 #include "core/names/dataset_name.h"
+#include "core/tables/changed_shape.h"
 #include "core/workspace/workspaces.h"
 #include "framework/collections/elements.h"
 #include "rows/feature/feature.h"
@@ -103,15 +104,32 @@ class FeatureSplit {
       if (options_.keepsSource) throw Failure(E_INVALIDARG, u"Splitting a polyline requires a point splitter.");
       throw Failure(error::PolylineNeedsPointSplitter);
     }
-    SplitPieces pieces;
-    whole_ = ask(row_, &IFeature::get_ShapeCopy);
-    if (whole_ && !ask(*whole_, &IGeometry::get_IsEmpty)) {
-      const Ref<IGeometry> aligned = AlignToSpatialReference(*whole_, splitter_);
-      pieces =
-          isLine ? divideLine(*queryOrThrow<IPoint>(aligned)) : cutPolygon(*whole_, *queryOrThrow<IPolyline>(aligned));
+    const Ref<IGeometry> shape = ask(row_, &IFeature::get_ShapeCopy);
+    if (shape && !ask(*shape, &IGeometry::get_IsEmpty)) {
+      Ref<IGeometry> splitter(&splitter_);
+      // Without a coordinate system, the splitter is in that of the row's shape.
+      if (!ask(splitter_, &IGeometry::get_SpatialReference)) splitter = AlignToSpatialReference(*shape, splitter_);
+      for (const Ref<IGeometry>& whole : {storedShape(*shape), shape}) {
+        if (!whole) continue;
+        whole_ = whole;
+        const Ref<IGeometry> aligned = AlignToSpatialReference(*whole, *splitter);
+        SplitPieces pieces =
+            isLine ? divideLine(*queryOrThrow<IPoint>(aligned)) : cutPolygon(*whole, *queryOrThrow<IPolyline>(aligned));
+        if (!pieces.shapes.empty()) return pieces;
+      }
     }
-    if (pieces.shapes.empty()) throw Failure(isLine ? error::SplitGivesZeroLength : error::CutGivesZeroArea);
-    return pieces;
+    throw Failure(isLine ? error::SplitGivesZeroLength : error::CutGivesZeroArea);
+  }
+
+  // Returns the stored shape if the row's is a projected copy of it, as a search may have asked for. The copy's
+  // vertices would not return exactly to where they were. Otherwise returns null, also if the row's shape has unsaved
+  // changes.
+  Ref<IGeometry> storedShape(IGeometry& shape) {
+    if (hasChangedShape(row_)) return nullptr;
+    VARIANT_BOOL isInSystemOfClass = VARIANT_FALSE;
+    check(source_.SpatialReferenceMatches(&shape, &isInSystemOfClass));
+    const auto stored = isInSystemOfClass ? nullptr : query<IFeature>(source_.readStored());
+    return stored ? ask(*stored, &IFeature::get_ShapeCopy) : nullptr;
   }
 
   SplitPieces divideLine(IPoint& point) {
