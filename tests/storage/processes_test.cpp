@@ -1,6 +1,7 @@
 // Several processes that share one workspace.
 #include <sqlite3.h>
 
+#include <atomic>
 #include <chrono>
 #include <fstream>
 #include <functional>
@@ -145,6 +146,32 @@ TEST_F(SharedTest, ACursorNeverDeletesARowThatReplacedItsOwn) {
   EXPECT_EQ(writer.ask(0), S_OK);
   EXPECT_EQ(ones->DeleteRow(), error::RowNotFound);
   EXPECT_EQ(count(marks, where(u"N = 2")), 1);
+}
+
+// The other client asks for the lock without a pause, so it inserts its row as soon as the transaction has ended.
+TEST_F(SharedTest, DeletingARowOfAnAbortedTransactionDeletesNoRowOfOthers) {
+  const auto workspace = openWorkspace(folder.file());
+  const auto accounts = openTable(workspace, u"Accounts");
+  const auto transactions = query<ITransactions>(workspace);
+  for (int64_t stored = 11; stored <= 20; ++stored) {
+    ASSERT_EQ(transactions->StartTransaction(), S_OK) << lastError();
+    const auto aborted = createRow(accounts, {{}, 1});
+    ASSERT_EQ(aborted->Store(), S_OK) << lastError();
+    std::atomic<bool> isWaiting = false;
+    std::thread other([&] {
+      sqlite3* database = nullptr;
+      EXPECT_EQ(sqlite3_open(folder.file().c_str(), &database), SQLITE_OK);
+      const auto wait = [](void* waiting, int) { return int{*static_cast<std::atomic<bool>*>(waiting) = true}; };
+      sqlite3_busy_handler(database, wait, &isWaiting);
+      EXPECT_EQ(sqlite3_exec(database, "INSERT INTO Accounts (Sum) VALUES (2)", nullptr, nullptr, nullptr), SQLITE_OK);
+      sqlite3_close(database);
+    });
+    while (!isWaiting) std::this_thread::yield();
+    EXPECT_EQ(transactions->AbortTransaction(), S_OK) << lastError();
+    other.join();
+    ASSERT_EQ(aborted->Delete(), error::RowNotFound);
+    ASSERT_EQ(count(accounts), stored);
+  }
 }
 
 TEST_F(SharedTest, TheFileIsCompleteWithoutItsLogOnceAllHaveClosedIt) {

@@ -15,6 +15,7 @@
 #include "storage/schema/schema_tables.h"
 #include "storage/schema/spatial_index.h"
 #include "storage/sqlite/file.h"
+#include "storage/sqlite/issued_rowids.h"
 
 namespace vorn::storage {
 namespace {
@@ -297,6 +298,7 @@ void Connection::prepareControls() {
   };
   renew(commitAll_, "COMMIT");
   renew(rollBackAll_, "ROLLBACK");
+  renew(rollBackToStart_, "ROLLBACK TO start");
   renew(rollBackChange_, "ROLLBACK TO change");
   renew(releaseChange_, "RELEASE change");
 }
@@ -312,7 +314,8 @@ Connection::FileStamp Connection::readStamp() const {
 }
 
 Connection::~Connection() {
-  for (Statement* kept : {&schemaVersionQuery_, &commitAll_, &rollBackAll_, &rollBackChange_, &releaseChange_})
+  for (Statement* kept :
+       {&schemaVersionQuery_, &commitAll_, &rollBackAll_, &rollBackToStart_, &rollBackChange_, &releaseChange_})
     *kept = {};
   // The owner has flushed any buffered rows. Closing rolls back an uncommitted transaction.
   forgetIdleStatements();
@@ -446,21 +449,42 @@ void Connection::detectRollback(int cause) noexcept {
   history_.countReversal();
 }
 
+// Begins a transaction with the lock for writing. A rollback to the savepoint keeps the lock, so that the rowids can be
+// withheld before another client gets them. The savepoint must come first: in a transaction that has already begun,
+// SQLite would copy each page that changes.
+void Connection::begin() {
+  run("SAVEPOINT start");
+  try {
+    run("DELETE FROM sqlite_sequence WHERE 0");  // only takes the lock
+  } catch (...) {
+    finishRollback();
+    throw;
+  }
+}
+
 // If the innermost change cannot be rolled back by itself, the whole transaction is.
 void Connection::rollBack(Extent extent) noexcept {
+  const bool isNested = extent == Extent::InnermostChange;
   history_.countReversal();
   waitingBoxes_.clear();
   if (sqlite3_get_autocommit(database_)) return;  // SQLite has rolled back already
   parkReaders();
-  ignoreFailure([&] { issuedRowids_.note(); });
+  IssuedRowids issued(*this);
+  ignoreFailure([&] { issued.note(); });
   const auto succeeds = [this](Statement& statement) {
     const int result = sqlite3_step(statement.get());
     statement.reset();
     wasMemoryShort_ |= result == SQLITE_NOMEM;
     return result == SQLITE_DONE;
   };
-  const bool isNested = extent == Extent::InnermostChange;
-  if (isNested && succeeds(rollBackChange_) && succeeds(releaseChange_)) return;
+  if (succeeds(isNested ? rollBackChange_ : rollBackToStart_)) {
+    bool hasWritten = false;
+    ignoreFailure([&] {
+      requireFileInPlace();  // a forked process does not have the lock
+      hasWritten = issued.withhold();
+    });
+    if (isNested ? succeeds(releaseChange_) : hasWritten && succeeds(commitAll_)) return;
+  }
   isRollbackDue_ = !succeeds(rollBackAll_);
   if (isNested && state_ == State::User) state_ = State::RolledBack;
 }
@@ -552,7 +576,6 @@ void Connection::requireWritable(Change::Purpose purpose) {
   if (state_ == State::Idle && !openChanges_) requireFileInPlace();
   // The setting stays as it is between two pending edits, because changing it takes as long as a small write.
   if (!openChanges_ && purpose != Change::Purpose::Provisional) setWaitsForDisk(true);
-  issuedRowids_.withhold();
 }
 
 bool Connection::startTransaction() {
@@ -561,7 +584,7 @@ bool Connection::startTransaction() {
   flush();
   parkReaders();
   wasMemoryShort_ = false;
-  execute("BEGIN IMMEDIATE");
+  begin();
   state_ = State::User;
   return true;
 }
@@ -573,8 +596,8 @@ void Connection::publishSchema(auto&& rollBack) {
     publisher_->publish();
     isPublishing_ = false;
   } catch (...) {
-    rollBack();  // it also withholds rowids, and that commit must not publish, which may fail each time
     isPublishing_ = false;
+    rollBack();
     publisher_->afterRollback();
     throw;
   }
@@ -582,7 +605,6 @@ void Connection::publishSchema(auto&& rollBack) {
 
 void Connection::commitTransaction() {
   if (!inTransaction()) throw Failure(E_UNEXPECTED, u"No transaction is open.");
-  ignoreFailure([&] { issuedRowids_.withhold(); });
   if (state_ == State::User) publishSchema([&] { abortTransaction(); });
   if (std::exchange(state_, State::Idle) == State::RolledBack) {
     rollBack();
@@ -596,7 +618,6 @@ void Connection::abortTransaction() {
   parkReaders();
   rollBack();
   state_ = State::Idle;
-  ignoreFailure([&] { issuedRowids_.withhold(); });
 }
 
 void Connection::beforeWrite() {
@@ -629,7 +650,7 @@ uint64_t Connection::beforeWaitingWrite() {
   const bool joinsBatch = state_ != State::User && !openChanges_;
   if (joinsBatch && state_ == State::Idle) {
     lostBatches_.reserve(lostBatches_.size() + 1);  // endLostBatch must not fail
-    execute("BEGIN IMMEDIATE");
+    begin();
     state_ = State::Waiting;
     ++batch_;
   }
@@ -686,7 +707,7 @@ Connection::Change::Change(Connection& connection, Purpose purpose)
     connection_.wasMemoryShort_ = false;
     connection_.setWaitsForDisk(purpose != Purpose::Provisional);
   }
-  connection_.run(nested_ ? "SAVEPOINT change" : "BEGIN IMMEDIATE");
+  nested_ ? connection_.run("SAVEPOINT change") : connection_.begin();
   ++connection_.openChanges_;
   connection_.openOperations_ += purpose_ == Purpose::EditOperation;
 }
@@ -704,16 +725,13 @@ Connection::Change::~Change() {
 void Connection::Change::rollBack() noexcept {
   close();
   connection_.parkReaders();
-  if (!nested_) {
+  if (!nested_)
     connection_.rollBack();
-    ignoreFailure([&] { connection_.issuedRowids_.withhold(); });
-  } else if (!sqlite3_get_autocommit(connection_.database_)) {
+  else if (!sqlite3_get_autocommit(connection_.database_))
     connection_.rollBack(Extent::InnermostChange);
-  }
 }
 
 void Connection::Change::commit() {
-  if (!nested_) ignoreFailure([&] { connection_.issuedRowids_.withhold(); });
   // SQLite may have rolled back the transaction already.
   if (sqlite3_get_autocommit(connection_.database_)) connection_.throwError(SQLITE_CONSTRAINT_COMMITHOOK);
   const bool isOutermost = connection_.openChanges_ == connection_.openOperations_ + 1;  // apart from edit operations

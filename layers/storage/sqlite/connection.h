@@ -23,7 +23,6 @@
 #include "storage/schema/waiting_boxes.h"
 #include "storage/sqlite/file.h"
 #include "storage/sqlite/history.h"
-#include "storage/sqlite/issued_rowids.h"
 
 namespace vorn::storage {
 
@@ -364,6 +363,7 @@ class Connection {
   void execute(const char* sql);
   void setWaitsForDisk(bool waits);
   void endLostBatch() noexcept;
+  void begin();
   void commit();
   enum class Extent : uint8_t { Transaction, InnermostChange };
   void rollBack(Extent extent = Extent::Transaction) noexcept;
@@ -387,7 +387,7 @@ class Connection {
   History history_{*this};
   Statement schemaVersionQuery_;  // of History::schemaMark; kept because that runs before most writes
   // Prepared in advance, so that a rollback also works when memory has run out.
-  Statement commitAll_, rollBackAll_, rollBackChange_, releaseChange_;
+  Statement commitAll_, rollBackAll_, rollBackToStart_, rollBackChange_, releaseChange_;
   bool waitsForDisk_ = true;     // whether a commit does; false from a Provisional change until the next other write
   bool isTemporary_ = false;     // whether nothing waits for the disk
   bool isRollbackDue_ = false;   // set if a rollback has failed
@@ -401,7 +401,6 @@ class Connection {
   uint64_t batch_ = 0;  // the number of the latest batch of buffered rows
   std::vector<uint64_t> lostBatches_;
   WaitingBoxes waitingBoxes_{*this};
-  IssuedRowids issuedRowids_{*this};
   // The statement cache, with the most recently used last. Searching it from the end is cheaper than hashing the SQL.
   struct IdleStatement {
     std::string_view sql;  // owned by the statement
