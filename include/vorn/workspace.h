@@ -61,9 +61,11 @@ struct IWorkspace : IUnknown {
   // alter tables, create triggers or temporary objects, attach files, set pragmas or vacuum the file fail with
   // error::NotSupported. In the library's own tables, SQL and other programs must write dates like
   // '2024-05-06 07:08:09', '2024-05-06' in a DateOnly and '07:08:09' in a TimeOnly field, timestamps like
-  // '2024-05-06T07:08:09+02:00', and GUIDs in braces, because clauses compare the stored text. A table that was created
-  // without an ObjectID field has one more column in SQL, vorn$row, which identifies its rows. So name the columns in
-  // an INSERT, and in place of * where rows are compared, as by DISTINCT or UNION. NATURAL JOIN compares it, too.
+  // '2024-05-06T07:08:09+02:00', and GUIDs in braces, because clauses compare the stored text. Round what is stored in
+  // an integer field: Pop = round(Pop * 1.02). Rows show a fraction there as a whole number, but clauses compare it as
+  // it is, and in a BigInteger field it makes the row unreadable. A table that was created without an ObjectID field
+  // has one more column in SQL, vorn$row, which identifies its rows. So name the columns in an INSERT, and in place of
+  // * where rows are compared, as by DISTINCT or UNION. NATURAL JOIN compares it, too.
   virtual HRESULT ExecuteSQL(BSTR statement) noexcept = 0;
 };
 

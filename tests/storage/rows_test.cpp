@@ -120,13 +120,35 @@ TEST(StoredRowsTest, ANumberTooWideForItsFieldIsNotTruncated) {
   const auto things = newTable(workspace, u"Things",
                                newFields({newField(u"ID", vornFieldTypeOID), newField(u"S", vornFieldTypeSmallInteger),
                                           newField(u"I", vornFieldTypeInteger), newField(u"F", vornFieldTypeSingle)}));
-  ASSERT_EQ(workspace->ExecuteSQL(BString(u"INSERT INTO Things (S, I, F) VALUES "
-                                          u"(65537, 1, 1), (1, 4294967297, 1), (1, 1, -1e300), (1, 1, 0.1)")),
+  ASSERT_EQ(workspace->ExecuteSQL(
+                BString(u"INSERT INTO Things (S, I, F) VALUES "
+                        u"(65537, 1, 1), (1, 4294967297, 1), (32767.5, 1, 1), (1, 1, -1e300), (1, 1, 0.1)")),
             S_OK);
   const auto rows = search(things);
   Ref<IRow> row;
-  for (int i = 0; i < 3; ++i) EXPECT_EQ(rows->NextRow(row.out()), error::ValueTypeMismatch) << i;
-  EXPECT_EQ(oidsOf(rows), std::vector<int64_t>{4});
+  for (int i = 0; i < 4; ++i) EXPECT_EQ(rows->NextRow(row.out()), error::ValueTypeMismatch) << i;
+  EXPECT_EQ(oidsOf(rows), std::vector<int64_t>{5});
+}
+
+// SQLite stores a fraction in an integer field as it is.
+TEST(StoredRowsTest, IntegersThatSqlHasMultipliedAreReadAsPutValueRoundsThem) {
+  const Folder folder;
+  const auto workspace = newWorkspace(folder.file());
+  const auto cities = newTable(workspace, u"Cities",
+                               newFields({newField(u"ID", vornFieldTypeOID), newField(u"Pop", vornFieldTypeInteger),
+                                          newField(u"Wards", vornFieldTypeSmallInteger)}));
+  const std::vector<int> populations{10187, 25, -75, 100, 2'000'000'011};
+  for (const int population : populations) insert(cities, {{}, population, population % 1000});
+  ASSERT_EQ(workspace->ExecuteSQL(BString(u"UPDATE Cities SET Pop = Pop * 1.02, Wards = Wards * 1.02")), S_OK);
+  for (int64_t id = 0; const int population : populations) {
+    const auto expected = newBuffer(cities, {{}, population * 1.02, population % 1000 * 1.02});
+    const auto city = getRow(cities, ++id);
+    ASSERT_TRUE(city);
+    for (const int32_t field : {1, 2}) EXPECT_TRUE(equalValues(valueOf(city, field), valueOf(expected, field))) << id;
+    setValue(city, 1, population);
+    EXPECT_EQ(city->Store(), S_OK) << lastError();
+  }
+  EXPECT_EQ(count(cities, where(u"Pop = 10187")), 1);
 }
 
 // Stored as it is, such a value would make the row unreadable, or put a polygon among points.

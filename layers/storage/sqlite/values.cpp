@@ -93,8 +93,10 @@ template <class T>
       return true;
     }
     case SQLITE_FLOAT: {
-      const double number = sqlite3_value_double(value);
+      double number = sqlite3_value_double(value);
       if constexpr (std::is_integral_v<T>) {
+        // BigInteger fields are not rounded: they may be the columns of another program, which relies on the fractions.
+        if (sizeof(T) < sizeof(int64_t)) number = std::rint(number);
         const bool isInRange = number >= -0x1p63 && number < 0x1p63;
         if (!isInRange || number != std::trunc(number) || !std::in_range<T>(static_cast<int64_t>(number))) return false;
       } else if (overflows<T>(number)) {

@@ -17,7 +17,8 @@ namespace vorn::storage {
 // Reads one field's value from many rows. It reuses the string or object in the slot where it can.
 //
 // SQLite does not enforce column types, and other programs store dates in other forms. Such a value is read if it is
-// clear what it stands for: an empty string in a column for numbers or dates is null. Any other value fails with
+// clear what it stands for: an empty string in a column for numbers or dates is null. SQL such as Pop * 1.02 leaves
+// fractions in Integer and SmallInteger fields, which are rounded as by put_Value. Any other value fails with
 // ValueTypeMismatch, because a copy of the row would store what was read.
 class ValueReader {
  public:
