@@ -41,12 +41,13 @@ struct IRowBuffer : IUnknown {
   // as IFeature::get_Shape.
   virtual HRESULT get_Value(int32_t index, VARIANT* value) noexcept = 0;
   // Sets a value in memory, converted to the field's type (error::ValueTypeMismatch, E_INVALIDARG, or error::FieldError
-  // for a string that is no GUID). Integer fields round, and halves to the even number. Also fails with
-  // error::FieldNotNullable, error::FieldNotEditable (as for the ObjectID), or error::IndexOutOfRange if the index
-  // is bad or the field was not fetched. It checks neither the field's domain nor the length of a string. For the
-  // shape field it acts as IFeature::putref_Shape. VT_EMPTY, which get_Value returns for a missing value, is stored as
-  // null, but fails with E_FAIL for the shape field. The row shares a blob or a timestamp with the caller until
-  // IRow::Store, and then keeps a copy.
+  // for a string that is no GUID). Integer fields round, and halves to the even number. A time within half a
+  // millisecond of a whole second becomes that second, so that clauses find times that were added up in steps of 15.0 /
+  // 1440. Also fails with error::FieldNotNullable, error::FieldNotEditable (as for the ObjectID), or
+  // error::IndexOutOfRange if the index is bad or the field was not fetched. It checks neither the field's domain nor
+  // the length of a string. For the shape field it acts as IFeature::putref_Shape. VT_EMPTY, which get_Value returns
+  // for a missing value, is stored as null, but fails with E_FAIL for the shape field. The row shares a blob or a
+  // timestamp with the caller until IRow::Store, and then keeps a copy.
   //
   // Strings have one form, whatever the user's language is, so that a value means the same everywhere:
   //   numbers   -1234.5 or 1e-3; INF and -INF are infinite. A string without a point may have the user's decimal

@@ -220,7 +220,7 @@ TEST_P(HeldRowsTest, RowsThatAnUndoHasNotTouchedCanBeStored) {
       {vornFieldTypeSingle, Variant(.1)},       {vornFieldTypeDate, Variant::ofDate(45000.123456789)},
       {vornFieldTypeBlob, Variant(bytes)},      {vornFieldTypeTimestampOffset, Variant(time)},
       {vornFieldTypeDouble, Variant::null()},   {vornFieldTypeGUID, Variant(u"{D2A94E71-58C3-4B0F-8E16-7F3B92C05DA4}")},
-      {vornFieldTypeBigInteger, Variant(1e15)},
+      {vornFieldTypeBigInteger, Variant(1e15)}, {vornFieldTypeDate, Variant::ofDate(45000.510416666555)},
   };
   const auto lots = features(u"Lots", vornGeometryPolygon, kWebMercator);
   for (size_t i = 0; i < std::size(values); ++i)

@@ -1,5 +1,6 @@
 // Values of every field type at their limits, through every way in and out of the library. What was stored comes back
 // equal.
+#include <fmt/format.h>
 #include <unicode/timezone.h>
 
 #include <cmath>
@@ -13,6 +14,7 @@
 #include "platform/system/locale.h"
 #include "record_set_forms/forms.h"
 #include "record_sets/record_set_fixture.h"
+#include "relationships/relations.h"
 #include "serializers/documents.h"
 #include "support/field_values.h"
 #include "support/persisted.h"
@@ -300,6 +302,21 @@ TEST_P(WorkspaceKindTest, InsertRowConvertsValuesLikePutValue) {
       {vornFieldTypeTimeOnly, Variant::ofDate(0), vornFieldTypeString, S_OK, u"00:00:00"},
       {vornFieldTypeDate, Variant::ofDate(kDay + kTime), vornFieldTypeTimeOnly, S_OK, Variant::ofDate(kTime)},
       {vornFieldTypeDate, Variant::ofDate(kDay + 1 - 1e-11), vornFieldTypeDateOnly, S_OK, Variant::ofDate(kDay + 1)},
+      // Times that are not quite a whole second, because they were computed.
+      {vornFieldTypeDate, Variant::ofDate(kDay + kTime - 0.4 / kMilliseconds), vornFieldTypeDate, S_OK,
+       Variant::ofDate(kDay + kTime)},
+      {vornFieldTypeDate, Variant::ofDate(kDay + 1 - 0.4 / kMilliseconds), vornFieldTypeDateOnly, S_OK,
+       Variant::ofDate(kDay + 1)},
+      {vornFieldTypeDate, Variant::ofDate(-2 - kTime - 0.4 / kMilliseconds), vornFieldTypeDate, S_OK,
+       Variant::ofDate(-2 - kTime)},
+      {vornFieldTypeDate, Variant::ofDate(-3 + 0.4 / kMilliseconds), vornFieldTypeDate, S_OK, Variant::ofDate(-1)},
+      {vornFieldTypeTimeOnly, Variant::ofDate(kTime + 0.4 / kMilliseconds), vornFieldTypeTimeOnly, S_OK,
+       Variant::ofDate(kTime)},
+      {vornFieldTypeDate, Variant::ofDate(kDay + kTime - 0.4 / kMilliseconds), vornFieldTypeString, S_OK,
+       u"2024-05-31 13:05:00"},
+      // Those of a GPS logger.
+      {vornFieldTypeDate, u"2024-05-31 08:00:00.123456", vornFieldTypeString, S_OK, u"2024-05-31 08:00:00.123456"},
+      {vornFieldTypeDate, u"2024-05-31 08:00:00.9994", vornFieldTypeString, S_OK, u"2024-05-31 08:00:00.9994"},
   };
   int tables = 0;
   for (const auto& [from, given, to, expected, stored] : cases) {
@@ -333,6 +350,39 @@ TEST_P(WorkspaceKindTest, InsertRowConvertsValuesLikePutValue) {
     for (const auto cursor = search(target, nullptr); const auto found = next(cursor);)
       EXPECT_TRUE(equalValues(valueOf(found, 1), stored));
   }
+}
+
+// Each departure is 15 minutes after the last one. By evening, the sum of the steps is some microseconds off.
+TEST_P(WorkspaceKindTest, ATimetableThatWasAddedUpIsFoundAgain) {
+  const auto newTimes = [&](const char16_t* name) {
+    return newTable(workspace, name,
+                    newFields({newField(u"ID", vornFieldTypeOID), newField(u"Leaves", vornFieldTypeDate)}));
+  };
+  const auto trips = newTimes(u"Trips"), reservations = newTimes(u"Reservations");
+  const auto reserved = newRelation(trips, reservations,
+                                    {.name = u"TripReservations",
+                                     .cardinality = vornRelCardinalityOneToMany,
+                                     .originPrimaryKey = u"Leaves",
+                                     .originForeignKey = u"Leaves"});
+  check(query<IWorkspaceEdit>(workspace)->StartEditing());
+  const char* const days[] = {"05-31", "06-01", "06-02"};
+  double time = 45443;
+  for (int minutes = 0; minutes < 3 * 1440; minutes += 15, time += 15.0 / 1440) {
+    const std::string text =
+        fmt::format("2024-{} {:02}:{:02}:00", days[minutes / 1440], minutes / 60 % 24, minutes % 60);
+    SCOPED_TRACE(text);
+    const auto trip = createRow(trips, {{}, Variant::ofDate(time)});
+    ASSERT_EQ(trip->Store(), S_OK) << lastError();
+    const int64_t reservation = insert(reservations, {{}, toUtf16(text)});
+    const auto found = next(search(trips, where(u"Leaves = '" + toUtf16(text) + u"'"), false));
+    ASSERT_TRUE(found);
+    VARIANT_BOOL isEqual = VARIANT_FALSE;
+    EXPECT_EQ(query<IRowCompare>(trip)->IsEqual(found.get(), &isEqual), S_OK) << lastError();
+    EXPECT_TRUE(isEqual);
+    EXPECT_EQ(relatedIds(reserved, trip), Oids{reservation});
+  }
+  check(query<IWorkspaceEdit>(workspace)->StopEditing(VARIANT_TRUE));
+  EXPECT_EQ(count(trips, where(u"Leaves LIKE '%:00'")), 3 * 96);
 }
 
 TEST_P(WorkspaceKindTest, ExistingRowsGetAValueForANewFieldThatIsNotNullable) {

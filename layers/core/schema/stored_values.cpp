@@ -15,9 +15,9 @@
 namespace vorn {
 
 double dateForField(double date, vornFieldType type) noexcept {
-  if (type == vornFieldTypeDate && date > -1 && date < 0) return -date;  // the same time of day 0
-  if (type == vornFieldTypeDateOnly) return partOfDate(date, DateParts::Day);
-  return type == vornFieldTypeTimeOnly ? partOfDate(date, DateParts::Time) : date;
+  return roundedDate(date, type == vornFieldTypeDateOnly   ? DateParts::Day
+                           : type == vornFieldTypeTimeOnly ? DateParts::Time
+                                                           : DateParts::All);
 }
 
 std::u16string stringOfDate(double date, IField& from) {
@@ -33,11 +33,14 @@ HRESULT convertToField(const VARIANT& value, vornFieldType type, Variant& conver
   }
   VARTYPE wanted = VT_EMPTY;
   RETURN_IF_FAILED(FdaCoreUtil::FieldTypeToVarType(type, wanted));
+  VARIANT given = value;
+  // A string that relates to a date must have the same time.
+  if (value.vt == VT_DATE && wanted == VT_BSTR) given.date = dateForField(value.date, vornFieldTypeDate);
   if (value.vt == wanted) {
     RETURN_IF_FAILED(copyToNew(&converted, value));
   } else if (wanted == VT_UNKNOWN) {
     return E_INVALIDARG;
-  } else if (const HRESULT result = convertValue(&converted, &value, wanted); failed(result)) {
+  } else if (const HRESULT result = convertValue(&converted, &given, wanted); failed(result)) {
     return result == E_OUTOFMEMORY ? result : error::ValueTypeMismatch;
   }
   if (converted.vt == VT_DATE) converted.date = dateForField(converted.date, type);

@@ -9,8 +9,8 @@
 
 namespace vorn {
 
-// Returns the part of a date that a field of this type stores: the day, the time of day or both. It is the same date
-// that is read back from the database.
+// Returns the date that a field of this type stores for this one: the day, the time of day or both, rounded as
+// `roundedDate` does. It is the same date that is read back from the database.
 double dateForField(double date, vornFieldType type) noexcept;
 
 // Returns the string that a String field gets for a date that is copied from this field. The time of a date at midnight

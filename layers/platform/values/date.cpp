@@ -20,6 +20,8 @@ constexpr sys_days kDayZero = 1899y / December / 30;
 constexpr milliseconds kFirstDay = kDayZero.time_since_epoch();
 constexpr int64_t kSecondsPerDay = 86400;
 
+double atTime(double day, double time) noexcept { return day < 0 ? day - time : day + time; }
+
 // A date whose time of day is a whole number of seconds or, if that does not match it, of the next smaller unit.
 struct RoundedDate {
   int64_t day = 0, count = 0, perSecond = 1;  // `count` units have passed since midnight
@@ -29,8 +31,8 @@ struct RoundedDate {
 };
 
 // Clients compute times in different ways, and rounding differences must not give different times. The time may round
-// up to midnight of the next day.
-RoundedDate rounded(double date) noexcept {
+// up to midnight of the next day. A time that is at most `toSecond` away from a whole second becomes that second.
+RoundedDate rounded(double date, double toSecond = 0) noexcept {
   constexpr int kMaxDigits = 9;
   const double tolerance = std::numeric_limits<double>::epsilon() * std::max(1.0, std::abs(date));
   RoundedDate result{.day = static_cast<int64_t>(date)};
@@ -38,7 +40,8 @@ RoundedDate rounded(double date) noexcept {
   const double time = std::abs(date - static_cast<double>(result.day));
   for (;; result.digits += 3, result.perSecond *= 1000) {
     result.count = std::llround(time * kSecondsPerDay * static_cast<double>(result.perSecond));
-    if (result.digits == kMaxDigits || std::abs(time - result.time()) <= tolerance) break;
+    const double allowed = result.digits ? tolerance : std::max(tolerance, toSecond);
+    if (result.digits == kMaxDigits || std::abs(time - result.time()) <= allowed) break;
   }
   result.day += result.count / (kSecondsPerDay * result.perSecond);
   result.count %= kSecondsPerDay * result.perSecond;
@@ -123,10 +126,12 @@ std::string dateText(double date, DateParts parts) {
   return parts == DateParts::Day ? text : text + ' ' + time;
 }
 
-double partOfDate(double date, DateParts parts) noexcept {
-  if (parts == DateParts::All || !hasDateText(date)) return date;
-  const RoundedDate nearest = rounded(date);
-  return parts == DateParts::Day ? static_cast<double>(nearest.day) : nearest.time();
+double roundedDate(double date, DateParts parts) noexcept {
+  constexpr double kHalfMillisecond = 0.5 / kDay.count();
+  if (!hasDateText(date)) return date;
+  const RoundedDate nearest = rounded(date, kHalfMillisecond);
+  if (parts == DateParts::Time) return nearest.time();
+  return atTime(static_cast<double>(nearest.day), parts == DateParts::Day ? 0 : nearest.time());
 }
 
 std::optional<double> dateOfText(std::string_view text) noexcept {
@@ -138,7 +143,7 @@ std::optional<double> dateOfText(std::string_view text) noexcept {
   if (!takeTime(text, time)) return {};
   if (hasDay) takeMark(text, "Z");
   if (!text.empty()) return {};
-  return date < 0 ? date - time : date + time;
+  return atTime(date, time);
 }
 
 int64_t toUnixTime(double date) noexcept {
@@ -151,7 +156,7 @@ double fromUnixTime(int64_t time) noexcept {
   const milliseconds sinceFirst = milliseconds(time) - kFirstDay;
   const days whole = floor<days>(sinceFirst);
   const double rest = partOfDay((sinceFirst - whole).count(), kDay.count());
-  return whole.count() < 0 ? whole.count() - rest : whole.count() + rest;
+  return atTime(whole.count(), rest);
 }
 
 bool VariantTimeToSystemTime(double date, SystemTime& time) noexcept {

@@ -36,9 +36,10 @@ double partOfDay(int64_t parts, int64_t partsPerDay) noexcept;
 // half of that. The fraction of a second appears only if it is not zero.
 enum class DateParts { All, Day, Time };
 std::string dateText(double date, DateParts parts = DateParts::All);  // throws unless hasDateText
-// Returns the date or time that this text form holds: without the other half, and without rounding errors in the last
-// bits. A number that has no text form is returned unchanged.
-double partOfDate(double date, DateParts parts) noexcept;
+// Returns the date, or one half of it, as it is stored. Clients add up times in steps such as 15.0 / 1440, and would
+// not find 12:14:59.99999 again. So a time within half a millisecond of a whole second becomes that second; any other
+// keeps its microseconds. A number that has no text form is returned unchanged.
+double roundedDate(double date, DateParts parts) noexcept;
 // Also accepts a T between day and time, a Z at the end, and a time without seconds. A year needs at least four digits.
 std::optional<double> dateOfText(std::string_view text) noexcept;
 

@@ -20,11 +20,12 @@
 namespace vorn::storage {
 namespace {
 
-// Returns whether put_Value would leave the value as it is. The days and times of dates are cut when they are bound.
+// Returns whether put_Value would leave the value as it is.
 bool isInForm(vornFieldType type, const VARIANT& value) {
   if (value.vt == VT_EMPTY || value.vt == VT_NULL) return true;
   VARTYPE wanted = VT_EMPTY;
   check(FdaCoreUtil::FieldTypeToVarType(type, wanted));
+  if (value.vt == VT_DATE && wanted == VT_DATE) return dateForField(value.date, type) == value.date;
   return value.vt == wanted && (type != vornFieldTypeGUID || FdaCoreUtil::ValidateGuidFormat(view(value.bstrVal)));
 }
 

@@ -16,7 +16,6 @@
 
 #include "core/errors.h"
 #include "core/schema/guid_braces.h"
-#include "core/schema/stored_values.h"
 #include "core/schema/values.h"
 #include "core/sql/sql_values.h"
 #include "framework/text/ascii.h"
@@ -190,7 +189,9 @@ bool readDate(sqlite3_value* value, vornFieldType type, VARIANT& slot) {
   setType(slot, date ? VT_DATE : VT_NULL);
   if (!date) return textOf(value)->empty();
   slot.date = *date;
-  return dateForField(*date, type) == *date;  // a field of days has no place for a time
+  // A field of days has no place for a time, nor one of times for a day.
+  const double day = std::trunc(*date);
+  return type == vornFieldTypeDateOnly ? *date == day : type == vornFieldTypeDate || day == 0;
 }
 
 bool readTimestamp(sqlite3_value* value, std::optional<int16_t> offset, VARIANT& slot) {

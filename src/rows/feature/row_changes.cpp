@@ -119,8 +119,9 @@ bool RowChanges::isStillStoredIn(IRow& row) {
       if (checksum == slot->checksum && (checksum || isChangedInPlace)) return true;
     }
     const Variant now = given.value(field);
-    // Tables store the text form of dates, which rounds them.
-    if (now.vt == VT_DATE && value.vt == VT_DATE) return dateText(now.date) == dateText(value.date);
+    // The row may have a date that another program had stored, and that was rounded only when it was written again.
+    if (now.vt == VT_DATE && value.vt == VT_DATE)
+      return roundedDate(now.date, DateParts::All) == roundedDate(value.date, DateParts::All);
     return equalValues(now, value);
   });
 }
