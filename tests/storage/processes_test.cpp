@@ -251,6 +251,13 @@ TEST_F(SharedTest, OnlyOneClientWaitsForTheReadersOfALongLog) {
   };
   const auto wait = timeOf(first, u"CREATE TABLE Images AS SELECT zeroblob(70000000)");
   EXPECT_LT(timeOf(second, u"DELETE FROM Accounts"), wait / 2);
+  constexpr char16_t kShort[] = u"INSERT INTO Accounts (Sum) VALUES (100)";
+  EXPECT_LT(timeOf(first, kShort), wait / 2) << "it has waited before";
+  const auto transactions = query<ITransactions>(first);
+  ASSERT_EQ(transactions->StartTransaction(), S_OK);
+  timeOf(first, u"INSERT INTO Images SELECT zeroblob(70000000)");
+  ASSERT_EQ(transactions->AbortTransaction(), S_OK);
+  EXPECT_LT(timeOf(first, kShort), wait / 2) << "a rollback leaves the log as long as before";
 }
 
 TEST(ProcessesTest, AnExtentIsReadFromOneSnapshot) {

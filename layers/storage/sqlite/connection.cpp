@@ -467,6 +467,9 @@ void Connection::rollBack(Extent extent) noexcept {
   const bool isNested = extent == Extent::InnermostChange;
   history_.countReversal();
   waitingBoxes_.clear();
+  // Otherwise, writeBackLongLog would take the pages of this transaction for those of the next one.
+  int unused = 0;
+  if (!isNested) sqlite3_db_status(database_, SQLITE_DBSTATUS_CACHE_WRITE, &unused, &unused, 1);
   if (sqlite3_get_autocommit(database_)) return;  // SQLite has rolled back already
   parkReaders();
   IssuedRowids issued(*this);
