@@ -34,9 +34,9 @@ namespace host {
 // 2^53, and true becomes 1. A property that is a string in some features becomes one in all, and a property without a
 // name gets one. Geometry collections are refused.
 //
-// Shapes beyond a longitude of 180 degrees are brought back to the map, and cut at its edge. So is a polygon whose
-// longitudes jump from 180 to -180 degrees, but not such a line. A polygon that surrounds a pole is extended to it.
-// Sides of polygons that are longer than 180 degrees, but do not jump there, are refused.
+// Shapes beyond a longitude of 180 degrees are brought back to the map, and cut at its edge. Polygons whose longitudes
+// jump from 180 to -180 degrees are cut there, too, but lines are not. A polygon that surrounds a pole is extended to
+// it. Sides of polygons that are longer than 180 degrees, but do not jump there, are refused.
 inline vorn::Ref<vorn::IFeatureClass> readGeoJson(const std::filesystem::path& file,
                                                   const vorn::Ref<vorn::IWorkspace>& workspace,
                                                   const std::u16string& name);
