@@ -156,23 +156,41 @@ namespace {
 // its vertices back if they are within the tolerance: to a corner if one is so near, and otherwise to the side, which
 // gets a vertex there. Returns the border.
 Shape joinToBorder(Shape& line, const GEOSGeometry* border, double tolerance) {
+  struct Vertex {
+    WKSPoint* point;
+    double distance;    // from the target, or the tolerance as long as there is none
+    CutPlace target{};  // the nearest place on the border
+  };
+  std::vector<Vertex> vertices;
+  for (WKSPoint& point : line.points) vertices.push_back({&point, tolerance});
+  const auto xOf = [](const Vertex& vertex) { return vertex.point->X; };
+  std::ranges::sort(vertices, {}, xOf);
+
   Shape sides = linesOf(border);
-  const GeosPrepared index = prepare(border);
-  for (WKSPoint& vertex : line.points) {
-    const auto [x, y] = vertex;
-    const GeosGeometry around = rectangleToGeos({x - tolerance, y - tolerance, x + tolerance, y + tolerance});
-    if (!checked(GEOSPreparedIntersects_r(geos(), index.get(), around.get()))) continue;
-    const std::vector<LinePosition> places = locationsNear(sides, vertex, tolerance);
-    if (places.empty()) continue;
-    const auto away = [&](WKSPoint corner) { return distance(corner, vertex); };
-    if (const WKSPoint corner = *std::ranges::min_element(sides.points, {}, away); away(corner) <= tolerance) {
-      vertex = corner;
-      continue;
+  double before = 0;
+  for (size_t part = 0; part < sides.partCount(); ++part) {
+    const auto corners = sides.partPoints(part);
+    for (size_t i = 1; i < corners.size(); ++i) {
+      const WKSPoint a = corners[i - 1], b = corners[i];
+      const double length = distance(a, b), last = std::max(a.X, b.X) + tolerance;
+      for (auto vertex = std::ranges::lower_bound(vertices, std::min(a.X, b.X) - tolerance, {}, xOf);
+           vertex != vertices.end() && xOf(*vertex) <= last; ++vertex) {
+        auto [place, ratio, away] = nearestOnSegment(a, b, *vertex->point);
+        if (!(away <= vertex->distance)) continue;
+        const WKSPoint corner = ratio < 0.5 ? a : b;
+        if (distance(place, corner) <= tolerance) place = corner, ratio = std::round(ratio);
+        *vertex = {vertex->point, away, {before + ratio * length, place}};
+      }
+      before += length;
     }
-    const double along = std::ranges::min_element(places, {}, &LinePosition::distance)->along;
-    for (const Cut cut : cutAt(sides, {{along}}, false))
-      vertex = sides.points[sides.part(cut.part).begin + cut.segment];
   }
+  std::vector<CutPlace> cuts;
+  for (const auto& [point, distance, target] : vertices) {
+    if (!target.point) continue;
+    *point = *target.point;
+    cuts.push_back(target);
+  }
+  cutAt(sides, std::move(cuts), false);  // ignores corners
   return sides;
 }
 
