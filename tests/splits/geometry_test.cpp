@@ -329,6 +329,24 @@ TEST(SplitGeometry, ALineCutsAParcelOnlyWhereItReachesTheBorder) {
   }
 }
 
+// Without a coordinate system, the unit may be a degree, and a tolerance of 0.001 would reach over the whole parcel.
+TEST(SplitGeometry, ShapesWithoutACoordinateSystemAreSplitWhereTheUserClicked) {
+  const Points parcel{{8.540117, 47.370109}, {8.540131, 47.370414}, {8.540522, 47.370407}, {8.540509, 47.370102}};
+  const auto along = [&](size_t side, double ratio) {
+    const WKSPoint a = parcel[side], b = parcel[side + 1];
+    return WKSPoint{std::lerp(a.X, b.X, ratio), std::lerp(a.Y, b.Y, ratio)};
+  };
+  for (const double ratio : {0.17, 0.31, 0.43}) {
+    const WKSPoint west = along(0, ratio), east = along(2, 1 - ratio);
+    const Assets parcels({.type = vornGeometryPolygon}), fences;
+    ASSERT_EQ(split(parcels.add(polygon(parcel)), line({west, east})).code, S_OK) << lastError();
+    EXPECT_THAT(parcels.costs(), Pointwise(DoubleNear(0.5), Numbers{100 - 100 * ratio, 100 * ratio}));
+    const auto post = point(west.X, west.Y);
+    ASSERT_EQ(split(fences.add(line({parcel[0], parcel[1]})), post).code, S_OK) << lastError();
+    EXPECT_EQ(count(fences.table, lying(vornSpatialRelIntersects, post)), 2);
+  }
+}
+
 TEST(SplitGeometry, SplitsOnAWebMapMoveNoOtherVertex) {
   constexpr int32_t kSwissGrid = 2056;
   const Points east{{2600203.4571, 1200511.7893}, {2600296.9038, 1200449.1127}, {2600291.6614, 1200341.3359}};

@@ -106,6 +106,12 @@ double toleranceOf(const GeometryCore& core) {
   return core.reference ? referenceOf(core.reference.get()).xyTolerance : kTolerance;
 }
 
+double roundingOf(const GeometryCore& core) {
+  if (core.reference) return gridStep(referenceOf(core.reference.get()));
+  const auto [xMin, yMin, xMax, yMax] = boundsOf(core.shape);
+  return 1e-12 * std::max({-xMin, -yMin, xMax, yMax});
+}
+
 bool coincide(const GeometryCore& a, const GeometryCore& b) {
   if (a.shape.type != vornGeometryPoint || b.shape.type != vornGeometryPoint)
     return relates(a.shape, GEOSEquals_r, b.shape);

@@ -47,7 +47,8 @@ class Polygon final : public PartClass<Polygon, vornGeometryPolygon, IPolygon, I
   HRESULT Cut(IPolyline* cutter, IGeometryCollection** pieces) noexcept override {
     return produce<IPolygonTopology>(pieces, [&] {
       auto result = make<Pieces, IGeometryCollection>();
-      for (Shape& piece : cutBy(core_.shape, coreOf(cutter).shape, kCutToleranceFactor * toleranceOf(core_))) {
+      const double tolerance = core_.reference ? kCutToleranceFactor * toleranceOf(core_) : roundingOf(core_);
+      for (Shape& piece : cutBy(core_.shape, coreOf(cutter).shape, tolerance)) {
         const auto polygon = makeGeometryAs<IGeometry>(std::move(piece), core_.reference);
         check(result->AddGeometry(polygon.get(), nullptr, nullptr));
       }

@@ -140,8 +140,7 @@ class Polyline final
   // rounding to the grid explains, the new vertex is the point itself: otherwise it may be rounded to the next step of
   // the grid, and the pieces would not touch a feature that lies at the point.
   CutPlace cutPlaceAt(const LinePosition& location, WKSPoint point) const {
-    const double step = core_.reference ? gridStep(referenceOf(core_.reference.get())) : gridStepFor(kTolerance);
-    if (location.distance > 2 * step) return {location.along};
+    if (location.distance > 2 * roundingOf(core_)) return {location.along};
     return {location.along, point};
   }
   std::vector<Cut> cut(std::vector<CutPlace> places, bool newParts) {

@@ -35,7 +35,9 @@ double splitToleranceOf(IGeometry& line) {
 
 // Returns the line's nearest vertex if that is within the split tolerance, and otherwise the point itself. A point that
 // was picked on another map may miss the vertex by a millimetre, and a split there would make a piece of that length.
+// Without a coordinate system, there is no other map, and the unit may be a degree, so the point is taken as it is.
 Ref<IPoint> snapToVertex(IPoint& point, IGeometry& line) {
+  if (!ask(line, &IGeometry::get_SpatialReference)) return Ref<IPoint>(&point);
   const auto vertices = queryOrThrow<IPointCollection>(&line);
   std::vector<WKSPoint> places(ask(*vertices, &IPointCollection::get_PointCount));
   check(vertices->QueryWKSPoints(0, static_cast<int32_t>(places.size()), places.data()));
