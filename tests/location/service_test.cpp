@@ -69,6 +69,8 @@ TEST_F(LocationServiceTest, AFailedOpenLeavesItClosed) {
 }
 
 TEST_F(LocationServiceTest, OnlyTheThresholdCarriesOverToANewProvider) {
+  const auto listener = newListener();
+  ASSERT_EQ(service->AddListener(listener.get()), S_OK);
   const auto reported = [&] {
     EXPECT_EQ(feed(*client(), sentence(kGga)), S_OK);  // accurate to 4.23 m
     const auto snapshot = currentSnapshot(*client());
@@ -80,6 +82,7 @@ TEST_F(LocationServiceTest, OnlyTheThresholdCarriesOverToANewProvider) {
                                         {u"ANTENNA_HEIGHT", 2.0f},
                                         {u"SPATIAL_REFERENCE", create<IUnknown>(CLSID_PropertySet)}});
   ASSERT_EQ(open(u"COM://7?", wrongTypes), S_OK);
+  ASSERT_TRUE(listener->receives("connected"));  // this event drops the latest position
   EXPECT_EQ(reported(), std::tuple(VARIANT_TRUE, 545.4, 0.0, 4326u));
 
   Ref<ISpatialReference> etrs89;
@@ -99,6 +102,7 @@ TEST_F(LocationServiceTest, OnlyTheThresholdCarriesOverToANewProvider) {
   EXPECT_LT(ask(*tolerance(), &ISpatialReferenceTolerance::get_XYTolerance), 1);
 
   ASSERT_EQ(open(u"COM://7?stop_bits=1"), S_OK);
+  ASSERT_TRUE(listener->receives("connected", 2));
   EXPECT_EQ(reported(), std::tuple(VARIANT_FALSE, 545.4, 0.01, 4326u));
 }
 
