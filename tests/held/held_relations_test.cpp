@@ -220,6 +220,7 @@ TEST_P(RelatedKeysTest, ASessionOfOneTableCarriesOnlyItsDeletionsOver) {
 TEST_P(RelatedKeysTest, ASessionOfOneTableDeletesOnlyThePartsThatARowHasInTheEnd) {
   const auto pipes = table(u"Pipes");
   relate(u"Branches", pipes, pipes, {.isComposite = true});
+  relate(u"Friends", pipes, pipes, {.foreignKey = u"Friend"});
   execute(u"CREATE UNIQUE INDEX Codes ON Pipes (Code)");
   const int64_t old = insert(pipes, {{}, u"A7"}), other = insert(pipes, {{}, u"B2"});
   const int64_t moved = insert(pipes, {{}, {}, {}, old}), added = insert(pipes, {{}, {}, {}, other});
@@ -233,6 +234,7 @@ TEST_P(RelatedKeysTest, ASessionOfOneTableDeletesOnlyThePartsThatARowHasInTheEnd
     ASSERT_EQ(cursor->UpdateRow(row.get()), S_OK) << lastError();
   };
   change(moved, kParent, other);
+  change(moved, kFriend, old);
   change(added, kParent, old);
   change(renamed, kRef, u"worn");
   for (const auto cursor = update(query<ITable>(session), among({old, removed})); next(cursor);)
@@ -240,7 +242,7 @@ TEST_P(RelatedKeysTest, ASessionOfOneTableDeletesOnlyThePartsThatARowHasInTheEnd
   change(moved, kCode, u"A7");  // is free now
   EXPECT_EQ(session->StopEditing(VARIANT_TRUE), S_OK) << lastError();
   EXPECT_EQ(oidsOf(search(pipes)), (Oids{other, moved}));
-  EXPECT_EQ(count(pipes, where(u"Code = 'A7' AND Parent = " + toUtf16(std::to_string(other)))), 1);
+  EXPECT_EQ(count(pipes, where(u"Code = 'A7' AND Friend IS NULL AND Parent = " + toUtf16(std::to_string(other)))), 1);
 }
 
 }  // namespace

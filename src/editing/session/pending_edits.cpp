@@ -581,12 +581,13 @@ void PendingEdits::deleteStoredRows(const IdSet& ids) {
   for (Ref<IRow> row; fetchRow(*rows, row);) check(rows->DeleteRow());
 }
 
-// Writes the changed values of these rows, except that it empties these fields. Returns the rows in which it did.
-IdSet PendingEdits::writeUpdates(const IdSet& ids, const IdSet& fieldsToEmpty) {
+// Writes the changed values of these rows, or only those in `onlyFields`. Empties the changed ones of `fieldsToEmpty`
+// instead, and returns the rows that had any.
+IdSet PendingEdits::writeUpdates(const IdSet& ids, const IdSet& fieldsToEmpty, const IdSet* onlyFields) {
   IdSet emptied;
   visitPairs(ids, [&](const Pair& pair) {
     for (int32_t i = 0; i < table_.fieldCount; ++i) {
-      if (i == table_.oidField || !pair.changed.contains(i)) continue;
+      if (i == table_.oidField || !pair.changed.contains(i) || (onlyFields && !onlyFields->contains(i))) continue;
       pair.changes.add(i);
       Variant none = Variant::null();
       const bool isEmptied = fieldsToEmpty.contains(i);
@@ -607,10 +608,11 @@ void PendingEdits::save() {
   // another row. Unique values come last, because deleted rows may have them until then. Only registered tables have
   // relationships, and columns that are certain to take nulls.
   const auto registered = query<IObjectClass>(&table_.table);
-  if (registered && ask(*registered, &IObjectClass::get_ObjectClassID) >= 0)
-    updated = writeUpdates(updated, uniqueFieldsOf(table_));
+  const bool isRegistered = registered && ask(*registered, &IObjectClass::get_ObjectClassID) >= 0;
+  const IdSet unique = isRegistered ? uniqueFieldsOf(table_) : IdSet();
+  if (isRegistered) updated = writeUpdates(updated, unique);
   deleteStoredRows(deleted);
-  writeUpdates(updated, {});
+  writeUpdates(updated, {}, isRegistered ? &unique : nullptr);
 }
 
 void PendingEdits::finish(bool save) {
