@@ -113,18 +113,25 @@ TEST(StoredRowsTest, APartOfADateComparesLikeAString) {
   EXPECT_EQ(oidsOf(search(days, ordered(u"", u"ORDER BY H\u00D6HE DESC"))), (std::vector<int64_t>{3, 2, 1}));
 }
 
-// Only what the library writes is rounded to whole seconds.
+// Only what the library writes is rounded to whole seconds. Editing another field copies the times.
 TEST(StoredRowsTest, TimesThatOthersHaveStoredAreReadAsTheyAre) {
   const Folder folder;
-  const auto workspace = newWorkspace(folder.file());
-  const auto trips = newTable(workspace, u"Trips",
-                              newFields({newField(u"ID", vornFieldTypeOID), newField(u"Leaves", vornFieldTypeDate),
-                                         newField(u"Clock", vornFieldTypeTimeOnly)}));
-  check(workspace->ExecuteSQL(BString(u"INSERT INTO Trips VALUES (1, '2024-05-31 12:14:59.99999', '12:14:59.99999')")));
-  const auto trip = getRow(trips, 1);
-  ASSERT_TRUE(trip);
-  EXPECT_NEAR(valueOf(trip, 1).date, 45443 + 44099.99999 / 86400, 1e-11);
-  EXPECT_DOUBLE_EQ(valueOf(trip, 2).date, 44099.99999 / 86400);
+  const auto workspace = newWorkspace(folder.file(), CLSID_FolderWorkspaceFactory);
+  const auto trips =
+      newTable(workspace, u"Trips",
+               newFields({newField(u"ID", vornFieldTypeOID), newField(u"Leaves", vornFieldTypeDate),
+                          newField(u"Clock", vornFieldTypeTimeOnly), newField(u"Seats", vornFieldTypeInteger)}));
+  check(workspace->ExecuteSQL(
+      BString(u"INSERT INTO Trips VALUES (1, '2024-05-31 12:14:59.99999', '12:14:59.99999', 40)")));
+  check(query<IWorkspaceEdit>(workspace)->StartEditing());
+  for (const int seats : {40, 52}) {
+    const auto trip = getRow(trips, 1);
+    ASSERT_TRUE(trip);
+    EXPECT_NEAR(valueOf(trip, 1).date, 45443 + 44099.99999 / 86400, 1e-11) << seats;
+    EXPECT_DOUBLE_EQ(valueOf(trip, 2).date, 44099.99999 / 86400) << seats;
+    setValue(trip, 3, 52);
+    EXPECT_EQ(trip->Store(), S_OK) << lastError();
+  }
 }
 
 // SQL and other tools can put any number into any column.

@@ -20,13 +20,14 @@
 namespace vorn::storage {
 namespace {
 
-// Returns whether put_Value would leave the value as it is.
-bool isInForm(vornFieldType type, const VARIANT& value) {
+// Returns whether put_Value would leave the value as it is. A copy also keeps the GUIDs and dates of other programs.
+bool isInForm(vornFieldType type, const VARIANT& value, bool isCopy) {
   if (value.vt == VT_EMPTY || value.vt == VT_NULL) return true;
   VARTYPE wanted = VT_EMPTY;
   check(FdaCoreUtil::FieldTypeToVarType(type, wanted));
-  if (value.vt == VT_DATE && wanted == VT_DATE) return dateForField(value.date, type) == value.date;
-  return value.vt == wanted && (type != vornFieldTypeGUID || FdaCoreUtil::ValidateGuidFormat(view(value.bstrVal)));
+  if (value.vt != wanted || isCopy) return value.vt == wanted;
+  if (wanted == VT_DATE) return dateForField(value.date, type) == value.date;
+  return type != vornFieldTypeGUID || FdaCoreUtil::ValidateGuidFormat(view(value.bstrVal));
 }
 
 // Whether a new row has no value for the field. Null is one only in a field that is nullable.
@@ -87,8 +88,7 @@ void RowWriter::bind(Statement& statement, int parameter, int field, const RowVa
   }
   const VARIANT* stored = &value;
   Variant converted;
-  const bool isCopiedGuid = holdsCopies_ && schema.type == vornFieldTypeGUID && value.vt == VT_BSTR;
-  if (!isCopiedGuid && !isInForm(schema.type, value)) {
+  if (!isInForm(schema.type, value, holdsCopies_)) {
     // The buffer predates a schema change or belongs to another table. The database would store its value as it is, and
     // searches could not read the row.
     converted = value.vt == VT_DATE && schema.type == vornFieldTypeString
