@@ -366,7 +366,7 @@ TEST_F(EditSessionTest, AppliesFiltersToBothHalves) {
   EXPECT_THAT(heights(distinct), ElementsAre(2, 3, 5, 9));
   check(distinct->put_SubFields(BString(u"Species")));
   EXPECT_EQ(table_->Search(distinct.get(), VARIANT_TRUE, Ref<ICursor>().out()), error::NotSupported);
-  EXPECT_EQ(table_->Search(ordered(u"", u"GROUP BY Height").get(), VARIANT_TRUE, Ref<ICursor>().out()),
+  EXPECT_EQ(table_->Search(ordered(u"", u"/* sums */ GROUP BY Height").get(), VARIANT_TRUE, Ref<ICursor>().out()),
             error::NotSupported);
 
   const auto kinds = [&](int32_t which) {

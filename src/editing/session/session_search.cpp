@@ -47,7 +47,7 @@ size_t startOfLimit(std::u16string_view postfix) {
 
 // Moves a LIMIT at the end of the postfix clause to `search`.
 std::u16string takeLimit(const std::u16string& postfix, SessionSearch& search) {
-  if (SqlTokenizer(postfix).next().isWord(u"GROUP"))
+  if (tokensInSql(postfix)[0].isWord(u"GROUP"))
     throw Failure(error::NotSupported, u"The rows of a table with pending edits cannot be grouped.");
   const size_t start = startOfLimit(postfix);
   SqlTokenizer tokenizer(std::u16string_view(postfix).substr(start));
