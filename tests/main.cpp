@@ -60,8 +60,8 @@ class NothingLeaks : public testing::EmptyTestEventListener {
 // memory at once. By default it sets so much aside that the suite becomes much slower.
 extern "C" const char* __asan_default_options() { return "quarantine_size_mb=32"; }
 
-// GEOS leaks when it runs out of memory, which some tests simulate. The leak sanitizer calls this function.
-extern "C" const char* __lsan_default_suppressions() { return "leak:libgeos"; }
+// GEOS and cctz leak when they run out of memory, which some tests simulate. The leak sanitizer calls this function.
+extern "C" const char* __lsan_default_suppressions() { return "leak:libgeos\nleak:libcctz"; }
 
 int main(int count, char** arguments) {
   testing::InitGoogleTest(&count, arguments);
