@@ -311,13 +311,14 @@ TEST(SplitGeometry, ALineCutsAParcelOnlyWhereItReachesTheBorder) {
        {{{7.3, 29.1003}, {12.2, 0.0004}}, {{20.1, 0}, {20.1, 15.3}}},
        {695.49, 177.51}},
       {"follows two sides", {{{15.1, 0.0004}, {0.0003, -0.0003}, {7.3004, 29.1}, {25.2, 0.0004}}}, {506.34, 366.66}},
+      {"follows a side past a neighbour's corner", {{{0, 0}, {7.3, 29.1}, {20.2, 0}}}, {579.09, 293.91}},
       {"touches a side on its way", {{{0, 0}, {20.2, 29.0996}, {30, 0.0003}}}, {436.5, 187.7, 248.8}},
       {"closed, and touches a side", {{{15.1, 29.0997}, {12.1, 10.1}, {18.1, 10.1}, {15.1, 29.0997}}}, {816, 57}},
   };
   for (const auto& [name, cutter, sizes] : cases) {
     SCOPED_TRACE(name);
     const Assets assets({.type = vornGeometryPolygon, .reference = reference(kUtm32)});
-    const auto parcel = assets.add(polygon(at({{0, 0}, {7.3, 29.1}, {37.3, 29.1}, {30, 0}})));
+    const auto parcel = assets.add(polygon(at({{0, 0}, {3.6496, 14.5502}, {7.3, 29.1}, {37.3, 29.1}, {30, 0}})));
     const auto lines = newGeometry(vornGeometryPolyline);
     for (const Points& points : cutter) {
       const auto part = newGeometry(vornGeometryPath);

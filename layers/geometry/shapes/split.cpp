@@ -152,55 +152,52 @@ Shape densified(const Shape& shape, double longestSegment) {
 
 namespace {
 
-// Rounding moves a line that was drawn from corner to corner, or from side to side, a little off the border. This moves
-// its vertices back if they are within the tolerance: to a corner if one is so near, and otherwise to the side, which
-// gets a vertex there. Returns the border.
-Shape joinToBorder(Shape& line, const GEOSGeometry* border, double tolerance) {
-  struct Vertex {
-    WKSPoint* point;
-    double distance;    // from the target, or the tolerance as long as there is none
-    CutPlace target{};  // the nearest place on the border
+// Returns the border of a polygon with a new vertex at each place where a vertex of the line is within the tolerance of
+// a side, but not of a corner.
+Shape withVerticesNear(const Shape& line, Shape border, double tolerance) {
+  struct Touch {
+    WKSPoint vertex;   // of the line
+    double distance;   // from the place, or the tolerance as long as there is none
+    CutPlace place{};  // the nearest on the border
+    bool isCorner = true;
   };
-  std::vector<Vertex> vertices;
-  for (WKSPoint& point : line.points) vertices.push_back({&point, tolerance});
-  const auto xOf = [](const Vertex& vertex) { return vertex.point->X; };
-  std::ranges::sort(vertices, {}, xOf);
+  std::vector<Touch> touches;
+  for (const WKSPoint vertex : line.points) touches.push_back({vertex, tolerance});
+  const auto xOf = [](const Touch& touch) { return touch.vertex.X; };
+  std::ranges::sort(touches, {}, xOf);
 
-  Shape sides = linesOf(border);
   double before = 0;
-  for (size_t part = 0; part < sides.partCount(); ++part) {
-    const auto corners = sides.partPoints(part);
+  for (size_t part = 0; part < border.partCount(); ++part) {
+    const auto corners = border.partPoints(part);
     for (size_t i = 1; i < corners.size(); ++i) {
       const WKSPoint a = corners[i - 1], b = corners[i];
       const double length = distance(a, b), last = std::max(a.X, b.X) + tolerance;
-      for (auto vertex = std::ranges::lower_bound(vertices, std::min(a.X, b.X) - tolerance, {}, xOf);
-           vertex != vertices.end() && xOf(*vertex) <= last; ++vertex) {
-        auto [place, ratio, away] = nearestOnSegment(a, b, *vertex->point);
-        if (!(away <= vertex->distance)) continue;
-        const WKSPoint corner = ratio < 0.5 ? a : b;
-        if (distance(place, corner) <= tolerance) place = corner, ratio = std::round(ratio);
-        *vertex = {vertex->point, away, {before + ratio * length, place}};
+      for (auto touch = std::ranges::lower_bound(touches, std::min(a.X, b.X) - tolerance, {}, xOf);
+           touch != touches.end() && xOf(*touch) <= last; ++touch) {
+        const auto [place, ratio, away] = nearestOnSegment(a, b, touch->vertex);
+        if (!(away <= touch->distance)) continue;
+        const bool isCorner = std::min(distance(a, touch->vertex), distance(b, touch->vertex)) <= tolerance;
+        *touch = {touch->vertex, away, {before + ratio * length, place}, isCorner};
       }
       before += length;
     }
   }
-  std::vector<CutPlace> cuts;
-  for (const auto& [point, distance, target] : vertices) {
-    if (!target.point) continue;
-    *point = *target.point;
-    cuts.push_back(target);
-  }
-  cutAt(sides, std::move(cuts), false);  // ignores corners
-  return sides;
+  std::vector<CutPlace> places;
+  for (const Touch& touch : touches)
+    if (!touch.isCorner) places.push_back(touch.place);
+  cutAt(border, std::move(places), false);
+  return border;
 }
 
 }  // namespace
 
-// Nodes the line with the polygon's boundary, builds the faces, and keeps those that lie inside the polygon.
-std::vector<Shape> cutBy(const Shape& polygon, Shape line, double tolerance) {
+// Nodes the line with the polygon's boundary, builds the faces, and keeps those that lie inside the polygon. Rounding
+// moves a line that was drawn from corner to corner, or along a side, a little off the border, so it is snapped first.
+std::vector<Shape> cutBy(const Shape& polygon, const Shape& line, double tolerance) {
   const GeosGeometry whole = madeValid(toGeos(polygon)), border = own(GEOSBoundary_r(geos(), whole.get()));
-  const GeosGeometry sides = toGeos(joinToBorder(line, border.get(), tolerance));
-  const GeosGeometry areas = facesBetween(own(GEOSUnion_r(geos(), sides.get(), toGeos(line).get())));
+  const GeosGeometry sides = toGeos(withVerticesNear(line, linesOf(border.get()), tolerance));
+  const GeosGeometry cutter = own(GEOSSnap_r(geos(), toGeos(line).get(), sides.get(), tolerance));
+  const GeosGeometry areas = facesBetween(own(GEOSUnion_r(geos(), sides.get(), cutter.get())));
 
   struct Face {
     Shape area;

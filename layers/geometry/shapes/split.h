@@ -40,6 +40,6 @@ Shape densified(const Shape& shape, double longestSegment);
 // Returns the pieces into which a line cuts a polygon, the largest last, or none if it does not cut it. Parts that
 // the line leaves whole are added to the largest piece. New vertices get an interpolated Z and M. A vertex of the line
 // that is within the tolerance of the border counts as being on it.
-std::vector<Shape> cutBy(const Shape& polygon, Shape line, double tolerance);
+std::vector<Shape> cutBy(const Shape& polygon, const Shape& line, double tolerance);
 
 }  // namespace vorn::geometry
