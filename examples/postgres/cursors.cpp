@@ -36,8 +36,9 @@ class Cursor final : public TableCursor {
     page_ = table_->readFirst(condition_, kPageSize);
     for (int i = 0; i < page_.count(); ++i) ids_.push_back(table_->idAt(page_, i));
     pageEnd_ = ids_.size();
-    if (pageEnd_ < kPageSize) return;
     const std::set<int64_t> known(ids_.begin(), ids_.end());
+    if (known.size() < ids_.size()) throw Failure{error::DatabaseError, "Several rows have the same objectid."};
+    if (pageEnd_ < kPageSize) return;
     std::ranges::copy_if(table_->find(condition_), std::back_inserter(ids_),
                          [&](int64_t id) { return !known.contains(id); });
   }

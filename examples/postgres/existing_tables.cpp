@@ -130,16 +130,19 @@ static std::string usersWhere(const Ref<ITable>& table, const char16_t* clause) 
 
 static void testClauses(const Ref<IWorkspace>& workspace) {
   execute(workspace,
-          {u"CREATE TABLE inspections (objectid bigserial PRIMARY KEY, \"User\" text, \"Date\" date, last date)",
+          {u"CREATE TABLE inspections (objectid bigserial PRIMARY KEY, \"User\" text, \"Date\" date, last date, "
+           u"\"session_user\" text)",
            u"INSERT INTO inspections (\"User\", \"Date\") "
            u"VALUES ('anna', '2019-03-07'), ('ben', '2023-11-29'), ('User', '2021-08-17')",
-           u"CREATE TABLE repairs (inspection bigint, date date)", u"INSERT INTO repairs VALUES (1, '2024-02-13')"});
+           u"CREATE TABLE repairs (inspection bigint, date date, \"user\" text)",
+           u"INSERT INTO repairs VALUES (1, '2024-02-13', 'carl')"});
   const auto inspections = town::openTable(workspace, u"inspections");
   const struct {
     const char16_t* clause;
     const char* users;
   } cases[] = {
       {u"USER <> 'anna' AND date > DATE '2020-01-01'", "ben User "},
+      {u"Session_User IS NOT NULL", ""},
       {u"date::date = CAST('2023-11-29' AS date)", "ben "},
       {u"inspections.User = 'User' OR upper(\"User\") = 'BEN'", "ben User "},
       {u"objectid IN (SELECT objectid FROM inspections WHERE user = 'ben')", "ben "},
@@ -147,6 +150,9 @@ static void testClauses(const Ref<IWorkspace>& workspace) {
   };
   for (const auto& [clause, users] : cases)
     expect(usersWhere(inspections, clause) == users, "A clause has found other rows than those that it describes.");
+  expect(countOf(town::openTable(workspace, u"Lamps"),
+                 u"objectid IN (SELECT inspection FROM repairs WHERE User <> 'carl')") == 0,
+         "The field of a subquery was read as the name of the client.");
   for (const char16_t* clause : {u"user <> $$the User$$", u"user <> E'\\'User\\''"})
     expect(inspections->DeleteSearchedRows(where(clause).get()) == error::InvalidSql, "A string was read as a name.");
   check(inspections->DeleteSearchedRows(where(u"User <> 'anna'").get()));
@@ -183,6 +189,27 @@ static void testRowsOfOtherTables(const Ref<IWorkspace>& workspace, const std::s
   expect(insert(u"masts", joined) == error::FieldNotFound, "All values of a row were lost.");
 }
 
+// Before PostgreSQL had partitioned tables, triggers moved new rows to child tables.
+static void testChildTables(const Ref<IWorkspace>& workspace) {
+  execute(workspace, {u"CREATE TABLE readings (objectid bigserial, litres integer)",
+                      u"CREATE TABLE new_readings () INHERITS (readings)",
+                      u"CREATE FUNCTION move() RETURNS trigger LANGUAGE plpgsql AS "
+                      u"'BEGIN INSERT INTO new_readings VALUES (NEW.*); RETURN NULL; END'",
+                      u"CREATE TRIGGER move BEFORE INSERT ON readings FOR EACH ROW EXECUTE FUNCTION move()"});
+  const auto readings = town::openTable(workspace, u"readings");
+  Ref<IRow> row;
+  check(readings->CreateRow(row.out()));
+  check(row->Store());
+  for (const bool isBuffered : {false, true}) {
+    Ref<ICursor> cursor;
+    Variant id;
+    check(readings->Insert(isBuffered ? VARIANT_TRUE : VARIANT_FALSE, cursor.out()));
+    check(cursor->InsertRow(row.get(), id.out()));
+    expect(id.lVal == (isBuffered ? 3 : 2), "A new row has another ObjectID.");
+  }
+  expect(countOf(readings) == 3, "A row was not stored once.");
+}
+
 // --- What the database refuses -------------------------------------------------------------------
 
 static void testRefusals(const Ref<IWorkspace>& workspace) {
@@ -199,8 +226,7 @@ static void testRefusals(const Ref<IWorkspace>& workspace) {
   const Variant width(160);
   const auto setNumber = [&](const Ref<IRow>& row) {
     const Variant number(2);
-    check(row->put_Value(host::indexOf(pipes, u"number"), &number));
-    return row->Store();
+    return row->put_Value(host::indexOf(pipes, u"number"), &number);
   };
   check(pipes->CreateRow(added.out()));
   expect(setNumber(added) == error::FieldNotEditable, "A client has set a number that the server gives.");
@@ -218,6 +244,11 @@ static void testRefusals(const Ref<IWorkspace>& workspace) {
   for (const Ref<IRow>& row : {pipe, added}) check(row->put_Value(host::indexOf(pipes, u"width"), &width));
   for (const HRESULT result : {pipe->Store(), pipe->Delete(), added->Store(), cursor->InsertRow(buffer.get(), nullptr)})
     expect(result == error::DatabaseError, "A row that a trigger has refused counts as stored or deleted.");
+
+  execute(workspace, {u"CREATE VIEW pairs AS SELECT pipes.objectid FROM pipes, pipes AS other"});
+  expect(town::openTable(workspace, u"pairs")->Search(nullptr, VARIANT_FALSE, Ref<ICursor>().out()) ==
+             error::DatabaseError,
+         "A cursor cannot tell rows with the same ObjectID apart.");
 
   VARIANT_BOOL isOpen = VARIANT_FALSE;
   check(workspace->ExecuteSQL(BString(u" ")));
@@ -246,6 +277,7 @@ int main(int count, char** arguments) {
   for (const bool isSorted : {false, true}) testRowsReadAhead(workspace, other, isSorted);
   testClauses(workspace);
   testRowsOfOtherTables(workspace, arguments[2]);
+  testChildTables(workspace);
   testRefusals(workspace);
   std::puts("The tables of the site have kept their rows.");
 }

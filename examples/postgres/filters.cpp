@@ -19,12 +19,16 @@ namespace {
 bool isInName(unsigned char c) { return std::isalnum(c) || c == '_' || c == '$' || c >= 0x80; }
 
 // Puts the names of fields into quotes if the server would read them otherwise: Height as height, and User as a
-// function that returns the name of the client. In subqueries, only User is quoted, because other names may be those of
-// another table.
+// function that returns the name of the client. In subqueries, only the names of such functions are quoted, because
+// others may be those of another table.
 std::string quoteFields(const std::string& clause, IFields& fields) {
   // To use a field of such a name, clients must quote it.
   static const std::regex syntax("and|or|not|in|is|null|like|between|case|when|then|else|end|as|from|order|by|asc|desc",
                                  std::regex::icase);
+  // Without quotes, these are functions.
+  static const std::regex function(
+      "user|localtime|localtimestamp|(current|session|system)_user|current_(catalog|date|role|schema|time|timestamp)",
+      std::regex::icase);
   static const std::regex plain("[a-z0-9_]+");  // needs no quotes
   std::string quoted;
   bool isType = false;          // after :: or AS
@@ -41,13 +45,14 @@ std::string quoteFields(const std::string& clause, IFields& fields) {
     if (depth < subquery) subquery = 0;
     const auto is = [&](const char* word) { return strcasecmp(part.c_str(), word) == 0; };
     if (!subquery && is("select")) subquery = depth;
+    const bool isFunction = std::regex_match(part, function);
 
     // A function, a table, or the type of a string, as in DATE '2024-05-31', is no field.
     const size_t next = std::min(clause.find_first_not_of(" \t\r\n", end), clause.size());
     const bool isOther = isType || clause[next] == '(' || clause[next] == '.' || clause[next] == '\'';
     const bool isWord = isInName(first) && !std::isdigit(static_cast<unsigned char>(first));
     int32_t index = -1;
-    if (isWord && !isOther && (!subquery || is("user")) && !std::regex_match(part, syntax))
+    if (isWord && !isOther && (!subquery || isFunction) && !std::regex_match(part, syntax))
       check(fields.FindField(BString(utf16(part)), &index));
     if (index >= 0) {
       Ref<IField> field;
@@ -55,7 +60,9 @@ std::string quoteFields(const std::string& clause, IFields& fields) {
       check(fields.get_Field(index, field.out()));
       check(field->get_Name(name.out()));
       const std::string known = utf8(name.view());
-      if (is("user") || !std::regex_match(known, plain)) part = quoteName(known);
+      if (isFunction || !std::regex_match(known, plain)) part = quoteName(known);
+    } else if (is("user") && !isOther) {
+      part = quoteName("user");  // the field of a subquery's table
     }
     quoted += part;
     if (!std::isspace(static_cast<unsigned char>(first))) isType = first == ':' || is("as");

@@ -173,6 +173,7 @@ Ref<IField> fieldOf(const Rows& columns, int column) {
   const std::string name = *columns.at(column, 0), type = *columns.at(column, 1);
   const auto field = make<IFieldEdit>(CLSID_Field);
   check(field->put_Name(BString(utf16(name))));
+  check(field->put_Editable(flag(columns.at(column, 6) == "f")));
   if (name == "objectid") {
     check(field->put_Type(vornFieldTypeOID));
   } else if (name == "shape") {

@@ -107,18 +107,14 @@ std::vector<Table::Assignment> Table::assignments(IRowBuffer& row, bool onlyChan
   for (size_t i = 0; i < columns_.size(); ++i) {
     const Field& field = columns_[i];
     const int32_t index = indexes[i];
-    if (index < 0 || field.type == vornFieldTypeOID) continue;
+    if (index < 0 || field.type == vornFieldTypeOID || field.isGenerated) continue;
     VARIANT_BOOL isChanged = VARIANT_TRUE;
     const bool isShape = field.type == vornFieldTypeGeometry;
-    // The copy of a row gets new values from the server.
-    const bool needsChange = onlyChanged || (field.isGenerated && fields == fields_);
-    if (needsChange && isShape && shapeChanges) check(shapeChanges->get_HasShapeChanged(&isChanged));
-    if (needsChange && !isShape && changes) check(changes->get_ValueChanged(index, &isChanged));
+    if (onlyChanged && isShape && shapeChanges) check(shapeChanges->get_HasShapeChanged(&isChanged));
+    if (onlyChanged && !isShape && changes) check(changes->get_ValueChanged(index, &isChanged));
     Variant value;
     check(row.get_Value(index, value.out()));
     if (!isChanged || value.vt == VT_EMPTY) continue;
-    if (field.isGenerated)
-      throw Failure{error::FieldNotEditable, "Only the server writes the column " + field.column + "."};
     if (!isShape) {
       found.push_back({field.column, value.isNull()                    ? Parameter()
                                      : field.type == vornFieldTypeBlob ? Parameter{bytesOf(value), true}
@@ -147,11 +143,17 @@ Rows Table::insert(IRowBuffer& row, std::optional<int64_t> id, bool isBuffered) 
     places += ", " + place(parameters, std::move(value));
   }
   // An identity column that is GENERATED ALWAYS refuses the row's own ObjectID otherwise.
-  const std::string statement = "INSERT INTO " + table_ + " (" + names + ") OVERRIDING SYSTEM VALUE VALUES (" + places +
-                                ") RETURNING " + (id ? columnList(false) : "objectid");
-  const Rows stored = isBuffered ? connection_->load(statement, parameters) : connection_->run(statement, parameters);
-  if (stored.count() == 0)
-    throw Failure{error::DatabaseError, "A trigger has refused the new row, or stored it elsewhere."};
+  const std::string columns = id ? columnList(false) : "objectid";
+  const std::string statement =
+      "INSERT INTO " + table_ + " (" + names + ") OVERRIDING SYSTEM VALUE VALUES (" + places + ") RETURNING " + columns;
+  Rows stored = isBuffered ? connection_->load(statement, parameters) : connection_->run(statement, parameters);
+  // Nothing is returned if a trigger has moved the row to a child table, as in tables that were partitioned by hand.
+  if (stored.count() == 0) {
+    const std::string newest = id ? std::to_string(*id) : "currval(pg_get_serial_sequence($1, 'objectid'))";
+    stored = connection_->run("SELECT " + columns + " FROM " + table_ + " WHERE objectid = " + newest,
+                              id ? Parameters() : Parameters{{table_}});
+  }
+  if (stored.count() == 0) throw Failure{error::DatabaseError, "A trigger has refused the new row."};
   return stored;
 }
 
