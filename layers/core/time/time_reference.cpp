@@ -37,7 +37,7 @@ std::optional<cctz::time_zone> findSystemZone(std::u16string_view name) {
 int32_t standardOffset(const cctz::time_zone& zone, UtcTime time) {
   const auto now = zone.lookup(time);
   cctz::time_zone::civil_transition change;
-  if (!now.is_dst && !zone.next_transition(time, &change)) return now.offset;  // only saves time
+  if (!now.is_dst && !zone.next_transition(time, &change)) return now.offset;  // skips the search below
   const std::chrono::weeks step(now.is_dst ? -4 : 4);
   for (int i = 1; i <= 13; ++i)
     if (const auto other = zone.lookup(time + i * step); other.is_dst != now.is_dst)

@@ -71,6 +71,11 @@ int32_t EditedTable::indexIn(IRowBuffer& row, int32_t field) const { return inde
 
 bool EditedTable::isCurrent() const { return ask(table, &ITable::get_Fields) == fields; }
 
+bool EditedTable::isRegistered() const {
+  const auto registered = query<IObjectClass>(&table);
+  return registered && ask(*registered, &IObjectClass::get_ObjectClassID) >= 0;
+}
+
 std::vector<int32_t> EditedTable::indexesOf(const EditedTable& earlier) const {
   std::vector<int32_t> indexes;
   for (int32_t i = 0; i < earlier.fieldCount; ++i)

@@ -581,38 +581,37 @@ void PendingEdits::deleteStoredRows(const IdSet& ids) {
   for (Ref<IRow> row; fetchRow(*rows, row);) check(rows->DeleteRow());
 }
 
-// Writes the changed values of these rows, or only those in `onlyFields`. Empties the changed ones of `fieldsToEmpty`
-// instead, and returns the rows that had any.
-IdSet PendingEdits::writeUpdates(const IdSet& ids, const IdSet& fieldsToEmpty, const IdSet* onlyFields) {
-  IdSet emptied;
-  visitPairs(ids, [&](const Pair& pair) {
-    for (int32_t i = 0; i < table_.fieldCount; ++i) {
-      if (i == table_.oidField || !pair.changed.contains(i) || (onlyFields && !onlyFields->contains(i))) continue;
-      pair.changes.add(i);
-      Variant none = Variant::null();
-      const bool isEmptied = fieldsToEmpty.contains(i);
-      if (isEmptied) emptied.add(pair.id);
-      std::swap(pair.stored[i].value, isEmptied ? static_cast<VARIANT&>(none) : pair.record[i].value);
-    }
-    return true;
-  });
-  return emptied;
-}
-
+// The updates come before the deletions, because deleting a row also deletes its parts, and an update may have moved a
+// part to another row. But deleted rows may have the new unique values until then, so these are written last.
 void PendingEdits::save() {
   const IdSet deleted = delta_.findIds(kIsDeletedRecord);
   if (table_.canInsert && !table_.canUpdate)  // drops the updates; see IDatasetEditImpl::StopEditing
     return deleteStoredRows(deleted);
-  IdSet updated = delta_.findIds(kIsUpdatedRecord);
-  // The updates come first, because deleting a row also deletes its parts, and an update may have moved a part to
-  // another row. Unique values come last, because deleted rows may have them until then. Only registered tables have
-  // relationships, and columns that are certain to take nulls.
-  const auto registered = query<IObjectClass>(&table_.table);
-  const bool isRegistered = registered && ask(*registered, &IObjectClass::get_ObjectClassID) >= 0;
+  const bool isRegistered = table_.isRegistered();
+  if (!isRegistered) deleteStoredRows(deleted);  // has no parts, but may have unique columns that are not reported
   const IdSet unique = isRegistered ? uniqueFieldsOf(table_) : IdSet();
-  if (isRegistered) updated = writeUpdates(updated, unique);
-  deleteStoredRows(deleted);
-  writeUpdates(updated, {}, isRegistered ? &unique : nullptr);
+  IdSet unfinished;  // rows that lack their unique values
+  visitPairs(delta_.findIds(kIsUpdatedRecord), [&](const Pair& pair) {
+    for (int32_t i = 0; i < table_.fieldCount; ++i) {
+      if (i == table_.oidField || !pair.changed.contains(i)) continue;
+      pair.changes.add(i);
+      Variant none = Variant::null();
+      const bool isUnique = unique.contains(i);
+      if (isUnique) unfinished.add(pair.id);
+      std::swap(pair.stored[i].value, isUnique ? static_cast<VARIANT&>(none) : pair.record[i].value);
+    }
+    return true;
+  });
+  if (isRegistered) deleteStoredRows(deleted);
+  visitPairs(unfinished, [&](const Pair& pair) {
+    int64_t field = 0;
+    for (IdWalk walk; walk.next(unique, field);) {
+      if (!pair.changed.contains(field)) continue;
+      pair.changes.add(static_cast<int32_t>(field));
+      std::swap(pair.stored[field].value, pair.record[field].value);
+    }
+    return true;
+  });
 }
 
 void PendingEdits::finish(bool save) {

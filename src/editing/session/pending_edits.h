@@ -146,7 +146,6 @@ class PendingEdits {
   DeltaImages exchange(const DeltaImages& images, vornEditStep step, UndoneRows& report);
   void finish(bool save);
   void save();
-  IdSet writeUpdates(const IdSet& ids, const IdSet& fieldsToEmpty, const IdSet* onlyFields = nullptr);
   void deleteStoredRows(const IdSet& ids);
 
   const EditedTable table_;

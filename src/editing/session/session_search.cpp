@@ -295,10 +295,8 @@ void SessionSearch::excludeRecordedByClause(const EditedTable& table) {
 void SessionSearch::limitStored(const EditedTable& table) {
   const auto paged = query<IQueryFilterDefinition3>(storedFilter);
   if (!paged || skippedIds->count() || !takesSqliteClauses(table.table)) return;
-  const auto described = query<IObjectClass>(&table.table);
-  const bool knowsCollations = described && ask(*described, &IObjectClass::get_ObjectClassID) >= 0;
   const bool skipsInSql =
-      distinctFields.empty() && (knowsCollations || std::ranges::none_of(order, &OrderField::isText));
+      distinctFields.empty() && (std::ranges::none_of(order, &OrderField::isText) || table.isRegistered());
   const int64_t skipped = skipsInSql ? std::clamp<int64_t>(offset - recordedIds->count(), 0, INT32_MAX) : 0;
   offset -= skipped;
   const bool hasEnd = limit >= 0 && limit < kLimitForOrderOfPages - offset;
