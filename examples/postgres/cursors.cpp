@@ -78,13 +78,14 @@ class Cursor final : public TableCursor {
   static constexpr size_t kPageSize = 250;
 
   // Reads the next page if the current one is used up or outdated. An outdated one is replaced by only as many rows as
-  // were used of it, because the client may be writing after each row.
+  // were used of it, because the client may be writing after each row, or the line may be so slow that a full page is
+  // outdated when it arrives. From there, the pages grow again for as long as they are used up in time.
   void updatePage() {
     const TableWriteCounts counts = table_->writeCounts();
     const bool isOutdated = counts != counts_;
     if (!isOutdated && position_ < pageEnd_) return;
-    const size_t count = isOutdated ? std::max(next_, 1) : kPageSize;
-    pageEnd_ = std::min(position_ + count, ids_.size());
+    pageSize_ = isOutdated ? std::max(next_, 1) : std::min(2 * pageSize_, kPageSize);
+    pageEnd_ = std::min(position_ + pageSize_, ids_.size());
     page_ = table_->read(std::span(ids_).subspan(position_, pageEnd_ - position_));
     next_ = 0;
     counts_ = counts;
@@ -97,7 +98,8 @@ class Cursor final : public TableCursor {
   const Condition condition_;
   const bool canWrite_;
   std::vector<int64_t> ids_;
-  size_t position_ = 0, pageEnd_ = 0;                // indexes of ids_
+  size_t position_ = 0, pageEnd_ = 0;  // indexes of ids_
+  size_t pageSize_ = kPageSize;
   TableWriteCounts counts_ = table_->writeCounts();  // before the page was read
   Rows page_;
   int next_ = 0;  // in the page

@@ -119,6 +119,18 @@ static void testRowsReadAhead(const Ref<IWorkspace>& workspace, const Ref<IWorks
   expect(!fetched(rows->NextRow(row.out())), "A cursor has returned a row that was removed.");
 }
 
+// All photos together take more than a second to arrive, so no cursor may read them again for each row.
+static void testSlowRows(const Ref<IWorkspace>& workspace) {
+  execute(workspace, {u"CREATE SEQUENCE transfers",
+                      u"CREATE FUNCTION transfer() RETURNS bigint LANGUAGE sql AS "
+                      u"'SELECT pg_sleep(0.06); SELECT nextval(''transfers'')'",
+                      u"CREATE VIEW photos AS SELECT objectid, transfer() FROM generate_series(1, 20) AS objectid"});
+  const auto rows = search(town::openTable(workspace, u"photos"), u"", u"");
+  Ref<IRow> row;
+  for (int i = 0; i < 6; ++i) check(rows->NextRow(row.out()));
+  expect(valueOf(row, u"transfer").llVal < 40, "A cursor has read slow rows again and again.");
+}
+
 // --- Fields in clauses ---------------------------------------------------------------------------
 
 static std::string usersWhere(const Ref<ITable>& table, const char16_t* clause) {
@@ -275,6 +287,7 @@ int main(int count, char** arguments) {
   testTakenNames(workspace);
   testDroppedTable(workspace);
   for (const bool isSorted : {false, true}) testRowsReadAhead(workspace, other, isSorted);
+  testSlowRows(workspace);
   testClauses(workspace);
   testRowsOfOtherTables(workspace, arguments[2]);
   testChildTables(workspace);
