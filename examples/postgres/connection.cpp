@@ -33,8 +33,9 @@ Connection::Connection(const std::string& settings) : connection_(PQconnectdb(se
     throw Failure{error::DatabaseError, PQerrorMessage(connection_.get())};
   PQsetNoticeProcessor(connection_.get(), ignoreNotice, nullptr);  // notices go to stderr otherwise
   execute("SET client_encoding TO 'UTF8'");
-  execute("SET datestyle TO 'ISO'");    // the form of dates that this library reads
-  execute("SET lock_timeout TO '5s'");  // otherwise a write waits for as long as another client holds the row
+  execute("SET datestyle TO 'ISO'");       // the form of dates that this library reads
+  execute("SET extra_float_digits TO 3");  // otherwise some servers round numbers, which clients then write back
+  execute("SET lock_timeout TO '5s'");     // otherwise a write waits for as long as another client holds the row
 }
 
 // --- Transactions --------------------------------------------------------------------------------

@@ -201,6 +201,19 @@ static void testRowsOfOtherTables(const Ref<IWorkspace>& workspace, const std::s
   expect(insert(u"masts", joined) == error::FieldNotFound, "All values of a row were lost.");
 }
 
+static void testDigits(const Ref<IWorkspace>& workspace) {
+  execute(workspace, {u"CREATE TABLE levels (objectid bigserial PRIMARY KEY, metres float8, feet real)",
+                      u"INSERT INTO levels (metres, feet) VALUES (0.1::float8 + 0.2::float8, 1234.5677)"});
+  const auto levels = town::openTable(workspace, u"levels");
+  Ref<IRow> level;
+  Ref<ICursor> cursor;
+  check(levels->GetRow(1, level.out()));
+  check(levels->Insert(VARIANT_FALSE, cursor.out()));
+  check(cursor->InsertRow(level.get(), nullptr));
+  expect(countOf(levels, u"(metres, feet) = (SELECT metres, feet FROM levels WHERE objectid = 1)") == 2,
+         "The copy of a row has other numbers.");
+}
+
 // Before PostgreSQL had partitioned tables, triggers moved new rows to child tables.
 static void testChildTables(const Ref<IWorkspace>& workspace) {
   execute(workspace, {u"CREATE TABLE readings (objectid bigserial, litres integer)",
@@ -280,7 +293,8 @@ static void testRefusals(const Ref<IWorkspace>& workspace) {
 int main(int count, char** arguments) {
   expect(count == 3, "Usage: existing_tables SETTINGS FOLDER");
   check(postgres::registerWorkspaceFactory());
-  execute(openPostgres(arguments[1]), {u"CREATE DATABASE old_town"});
+  execute(openPostgres(arguments[1]),
+          {u"CREATE DATABASE old_town", u"ALTER DATABASE old_town SET extra_float_digits = 0"});
   const std::string settings = std::string(arguments[1]) + " dbname=old_town options=-csearch_path=public,parks";
   const auto workspace = openPostgres(settings), other = openPostgres(settings);
   execute(workspace, {u"CREATE SCHEMA parks"});
@@ -290,6 +304,7 @@ int main(int count, char** arguments) {
   testSlowRows(workspace);
   testClauses(workspace);
   testRowsOfOtherTables(workspace, arguments[2]);
+  testDigits(workspace);
   testChildTables(workspace);
   testRefusals(workspace);
   std::puts("The tables of the site have kept their rows.");
