@@ -156,6 +156,7 @@ static void testClauses(const Ref<IWorkspace>& workspace) {
       {u"USER <> 'anna' AND date > DATE '2020-01-01'", "ben User "},
       {u"Session_User IS NOT NULL", ""},
       {u"date::date = CAST('2023-11-29' AS date)", "ben "},
+      {u"mod(objectid, 2) = 0", "ben "},
       {u"inspections.User = 'User' OR upper(\"User\") = 'BEN'", "ben User "},
       {u"objectid IN (SELECT objectid FROM inspections WHERE user = 'ben')", "ben "},
       {u"objectid IN (SELECT inspection FROM repairs WHERE date > '2024-01-01') AND (user) = 'anna'", "anna "},

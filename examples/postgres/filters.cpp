@@ -78,10 +78,14 @@ Condition readFilter(IQueryFilter* filter, IFields& fields, const Ref<ISpatialRe
   BString clause, order;
   check(filter->get_WhereClause(clause.out()));
   const auto sql = make<ISQLCheck>(CLSID_SQLCheck);
+  const auto requireValid = [](HRESULT checked) {
+    if (succeeded(checked)) return;
+    throw Failure{error::InvalidSql,
+                  "A clause has a comment, a semicolon, an unsupported operator, or parentheses that do not match. "
+                  "Write <> for !=, and mod(a, b) for a % b."};
+  };
   if (!clause.empty()) {
-    if (failed(sql->CheckWhereClause(clause)))
-      throw Failure{error::InvalidSql,
-                    "The condition is invalid. It may contain no comment and no semicolon, and <> but not !=."};
+    requireValid(sql->CheckWhereClause(clause));
     condition.where += " AND (" + quoteFields(utf8(clause.view()), fields) + ")";
   }
   if (const auto more = query<IQueryFilterDefinition3>(filter)) {
@@ -89,7 +93,7 @@ Condition readFilter(IQueryFilter* filter, IFields& fields, const Ref<ISpatialRe
     BString prefix;
     Ref<IFilterDefs> definitions;
     check(more->get_PostfixClause(order.out()));
-    check(sql->CheckFragment(order));
+    requireValid(sql->CheckFragment(order));
     condition.order = " " + quoteFields(utf8(order.view()), fields);
     check(more->GetOffsetAndLimit(&offset, &limit));
     check(more->get_PrefixClause(prefix.out()));
