@@ -149,7 +149,7 @@ inline vornGeometryType typeOf(const Ref<IJSONObject>& geometry) {
   const auto known = std::find_if(std::begin(kTypes), std::end(kTypes), [&](const auto& each) {
     return name.vt == VT_BSTR && view(name.bstrVal) == each.first;
   });
-  expect(known != std::end(kTypes), "A feature has a geometry that is not made of points, lines or polygons.");
+  expect(known != std::end(kTypes), "A feature has a GeometryCollection, or another geometry that cannot be read.");
   return known->second;
 }
 
