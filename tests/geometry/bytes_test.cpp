@@ -52,6 +52,21 @@ TEST(GeometryFormsTest, LoadingDifferentCoordinatesSetsTheModifiedFlag) {
   }
 }
 
+// Other programs write this format, too.
+TEST(GeometryFormsTest, TheXmlFormatIsAsDocumented) {
+  Ref<IUnknown> loaded;
+  ASSERT_EQ(loadXml("<Shape xmlns:g='http://www.vorn.example/schemas/current' "
+                    "xmlns:xsi='http://www.w3.org/2001/XMLSchema-instance' xsi:type='g:Polyline'>"
+                    "<HasZ>true</HasZ><HasM>true</HasM>"
+                    "<Coordinates>0.1 -2e3 5.25 inf, 1 1 nan 3;\n 7 7 5 4, 8 9 6 -inf</Coordinates></Shape>",
+                    nullptr, loaded),
+            S_OK);
+  const auto line = query<IGeometry>(loaded);
+  EXPECT_EQ(partsOf(line), (std::vector<Points>{{{0.1, -2000}, {1, 1}}, {{7, 7}, {8, 9}}}));
+  EXPECT_THAT(zsOf(line), testing::ElementsAre(5.25, testing::IsNan(), 5, 6));
+  EXPECT_THAT(valuesOf(line, &IPoint::get_M), testing::ElementsAre(kInfinity, 3, 4, -kInfinity));
+}
+
 TEST(GeometryFormsTest, InvalidCoordinateStringsAreRejected) {
   for (const char* text : {"1", "1 2,", "1 2; ", "1 2 3", "1 2,x", "nan 1", "1e999 2, 3 4", "0 0, 1 1; 2 2, 3 3"}) {
     const std::string xml = std::string(
