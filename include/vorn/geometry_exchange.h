@@ -40,6 +40,8 @@ inline constexpr Guid CLSID_GeometryJSONConverter{"AD041A31-21A7-4FB7-9309-3836A
 
 // --- XML -----------------------------------------------------------------------------------------
 
+// A shape in an XML document, which other programs may read and write:
+//
 //   <Shape xmlns:vorn="http://www.vorn.example/schemas/current"
 //          xmlns:xsi="http://www.w3.org/2001/XMLSchema-instance" xsi:type="vorn:Polyline">
 //     <HasZ>true</HasZ>
