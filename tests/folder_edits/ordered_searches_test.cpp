@@ -148,6 +148,23 @@ TEST(OrderedSearchesTest, ReturnNoValueThatWasRolledBack) {
   EXPECT_EQ(valueOf(next(found), kHeight).lVal, 33);
 }
 
+// While the cursor returns an edited row, it has already read the stored row behind it.
+TEST(OrderedSearchesTest, ReturnNoRowAsItWasBeforeAnotherClientChangedIt) {
+  const Folder folder;
+  const auto workspace = newFolderWorkspace(folder);
+  const auto trees = plantTrees(workspace, 4);
+  check(editOf(workspace)->StartEditing());
+  setHeights(trees, among({1, 3}), 33);
+  const auto found = search(trees, ordered(u"", u"ORDER BY OBJECTID"));
+  const auto elsewhere = openTable(openWorkspace(folder.file(), CLSID_ServerWorkspaceFactory), u"Trees");
+  EXPECT_EQ(oidOf(next(found)), 1);
+  deleteRows(elsewhere, among({2}));
+  EXPECT_EQ(oidOf(next(found)), 3);
+  setHeights(elsewhere, among({4}), 99);
+  EXPECT_EQ(valueOf(next(found), kHeight).lVal, 99);
+  EXPECT_EQ(next(found), nullptr);
+}
+
 TEST(OrderedSearchesTest, RefuseOrdersThatPendingEditsCannotFollow) {
   const Folder folder;
   const auto workspace = newFolderWorkspace(folder);

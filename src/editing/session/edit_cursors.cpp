@@ -35,10 +35,19 @@ void registerCursor(IStoredClassImpl& rows, ICursorImpl& cursor) {
 EditSearchCursor::EditSearchCursor(SharedEdits edits, IQueryFilter* filter, bool recycling, int32_t which)
     : edits_(std::move(edits)), table_(&edits_->table().table), recycles_(recycling), search_(*edits_, filter, which) {
   offerFeaturesOf(table_.get());
-  if (search_.recordFilter) recorded_.rows = edits_->delta().search(search_.recordFilter.get());
+  if (search_.recordFilter) {
+    latestState_ = state();
+    recorded_.rows = edits_->delta().search(search_.recordFilter.get());
+  }
   if (!search_.storedFilter) return;
   if (!recycling && search_.distinctFields.empty()) check(search_.storedFilter->put_SubFields(BString(u"*")));
   stored_.rows = edits_->table().search(search_.storedFilter.get(), recycling);
+}
+
+EditSearchCursor::State EditSearchCursor::state() const {
+  const auto counter = query<ITableWriteCounts>(table_);
+  return {edits_->version(), edits_->delta().rollbacks(),
+          counter ? ask(*counter, &ITableWriteCounts::get_WriteCounts) : TableWriteCounts()};
 }
 
 // Makes sure that the next row of the source has been read. Returns false if there is none.
@@ -67,7 +76,7 @@ EditSearchCursor::Source* EditSearchCursor::nextSource() {
   if (!hasStored) return &recorded_;
   const bool isRecordNext = search_.comesFirst(*recorded_.next, *stored_.next);
   Source& other = isRecordNext ? stored_ : recorded_;
-  if (!other.readAt) other.readAt = state();
+  if (!other.readAt) other.readAt = latestState_;
   return isRecordNext ? &recorded_ : &stored_;
 }
 
@@ -75,7 +84,7 @@ EditSearchCursor::Source* EditSearchCursor::nextSource() {
 Ref<IRow> EditSearchCursor::take(Source& source) {
   Ref<IRow> row = std::exchange(source.next, nullptr);
   const auto readAt = std::exchange(source.readAt, std::nullopt);
-  const bool isRecord = &source == &recorded_, isCurrent = !readAt || readAt == state();
+  const bool isRecord = &source == &recorded_, isCurrent = !readAt || readAt == (latestState_ = state());
   if (isCurrent && isRecord) return rowOf(*row);
   if (!isRecord && !search_.distinctFields.empty()) return row;  // it has no id
   const bool mayHaveRecord = edits_->version() != openedAt_ && edits_->delta().isLocked();

@@ -3,6 +3,7 @@
 
 #include <memory>
 #include <set>
+#include <tuple>
 #include <vector>
 
 #include "core/tables/cursors.h"
@@ -31,16 +32,17 @@ class EditSearchCursor final : public Implements<EditSearchCursor, ReadingCursor
   Ref<IRow> nextRow();
 
  private:
-  // The version of the edits and the number of rollbacks. If they have changed, a row that was read may be outdated.
-  using State = std::pair<uint64_t, std::optional<uint64_t>>;
+  // The version of the edits, the number of rollbacks, and the writes of all clients to the table. If any of them has
+  // changed, a row that was read may be outdated.
+  using State = std::tuple<uint64_t, std::optional<uint64_t>, TableWriteCounts>;
   // One of the two searches.
   struct Source {
     Ref<ICursor> rows;            // null after the last row, or if there is nothing to search for
     Ref<IRow> next;               // the row that was read last, unless it was returned
-    std::optional<State> readAt;  // the state when `next` was read, if a row of the other search comes first
+    std::optional<State> readAt;  // a state from before `next` was read, if a row of the other search comes first
   };
 
-  State state() const { return {edits_->version(), edits_->delta().rollbacks()}; }
+  State state() const;
 
   bool readAhead(Source& source);
   bool isLeftOut(const Source& source);
@@ -56,6 +58,7 @@ class EditSearchCursor final : public Implements<EditSearchCursor, ReadingCursor
   const bool recycles_;
   SessionSearch search_;
   const uint64_t openedAt_ = edits_->version();
+  State latestState_;  // the latest result of state(), which takes too long to be called for every row
 
   Source stored_;    // the stored rows without records
   Source recorded_;  // the records
