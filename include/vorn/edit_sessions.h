@@ -27,10 +27,10 @@
 // at once, and cannot be undone or discarded; the session shows such a change. Use the session's cursors instead.
 //
 // Searches with ORDER BY return the rows in the order that they will have once the edits are saved. Rows with equal
-// values are ordered by ObjectID, and so are all rows if there is an offset or a limit but no order. So clients can
-// read and edit a table page by page. All other searches, and those for DISTINCT values without ORDER BY, return the
-// rows without pending edits first. If the table's database or the collation of a column does not order values as
-// SQLite does, edited rows may come in other places.
+// values are ordered by ObjectID, in descending order if the last term has DESC. All rows are ordered by ObjectID if
+// there is an offset or a limit but no order. So clients can read and edit a table page by page. All other searches,
+// and those for DISTINCT values without ORDER BY, return the rows without pending edits first. If the table's database
+// or the collation of a column does not order values as SQLite does, edited rows may come in other places.
 //
 // While there are pending edits, subqueries that read such a table fail with error::NotSupported, and so do the clauses
 // that IQueryFilterDefinition (query.h) lists. GetRows, Select, UpdateSearchedRows and DeleteSearchedRows return
