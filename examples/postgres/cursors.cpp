@@ -79,7 +79,7 @@ class Cursor final : public TableCursor {
 
   // Reads the next page if the current one is used up or outdated. An outdated one is replaced by only as many rows as
   // were used of it, because the client may be writing after each row, or the line may be so slow that a full page is
-  // outdated when it arrives. From there, the pages grow again for as long as they are used up in time.
+  // outdated when it arrives. After that, each page that is used up in time is followed by one of twice its size.
   void updatePage() {
     const TableWriteCounts counts = table_->writeCounts();
     const bool isOutdated = counts != counts_;

@@ -80,9 +80,10 @@ Condition readFilter(IQueryFilter* filter, IFields& fields, const Ref<ISpatialRe
   const auto sql = make<ISQLCheck>(CLSID_SQLCheck);
   const auto requireValid = [](HRESULT checked) {
     if (succeeded(checked)) return;
-    throw Failure{error::InvalidSql,
-                  "A clause has a comment, a semicolon, an unsupported operator, or parentheses that do not match. "
-                  "Write <> for !=, and mod(a, b) for a % b."};
+    throw Failure{
+        error::InvalidSql,
+        "A clause has a comment, a semicolon, a UNION, an unsupported operator, or parentheses that do not match. "
+        "Write <> for !=, and mod(a, b) for a % b."};
   };
   if (!clause.empty()) {
     requireValid(sql->CheckWhereClause(clause));

@@ -66,6 +66,14 @@ struct IDatasetEditImpl : IDatasetEdit {
   // them. S_FALSE if a transaction was already open: the edits are then saved or discarded when its owner ends it. Also
   // S_FALSE if inserted rows are kept, because the user may not delete them. After a failure the edits are still
   // pending.
+  //
+  // Deletions are written before updates, except in a session of a single table that has relationship classes. So if
+  // a trigger also deletes other rows, their updates are dropped, even one that would have kept the trigger from
+  // deleting them. Save such an update before you delete the first row.
+  //
+  // A unique index that ITable::get_Indexes does not list, such as one for an expression, refuses a new row with the
+  // value of a deleted one until the deletion is saved. Where updates are written first, a session in which an existing
+  // row takes such a value cannot be saved: error::DatabaseError.
   virtual HRESULT StopEditing(VARIANT_BOOL save) noexcept = 0;
   virtual HRESULT Reserved6() noexcept = 0;           // called before the dataset's edits are read; S_OK
   virtual HRESULT StartEditOperation() noexcept = 0;  // S_FALSE if one is open

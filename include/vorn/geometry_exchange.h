@@ -53,8 +53,8 @@ inline constexpr Guid CLSID_GeometryJSONConverter{"AD041A31-21A7-4FB7-9309-3836A
 // by M if HasM is true. Spaces separate its numbers, commas the vertices, and semicolons the parts of a Polyline or the
 // rings of a Polygon. A missing Z or M is "nan", and infinities are "inf" and "-inf". A ring repeats its first vertex
 // at the end. Rings may be in any order and direction: one inside another is a hole. An Envelope has two vertices,
-// which are its lower left and upper right corners. An empty geometry has no text. Only the type and the coordinates
-// are required.
+// which are its lower left and upper right corners. The Coordinates of an empty geometry are empty. Only the type and
+// the coordinates are required.
 
 // With this flag set, geometries are written without their spatial reference, because the field defines it.
 inline constexpr char16_t c_bstr_xml_serialize_NoSpatialReference[] = u"NoSpatialReference";

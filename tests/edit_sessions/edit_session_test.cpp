@@ -79,6 +79,13 @@ TEST_F(EditSessionTest, ARowMayTakeTheUniqueValueOfADeletedOne) {
   EXPECT_EQ(count(table_, where(u"Height = 1")), 1);
   expectStopped(true);
   EXPECT_EQ(heightsOf(trees_), edited);
+
+  check(workspace_->ExecuteSQL(BString(u"DROP INDEX HeightOnce")));
+  check(workspace_->ExecuteSQL(BString(u"CREATE UNIQUE INDEX Unlisted ON Trees (abs(Height))")));
+  deleteRows(table_, among({b_}));
+  setHeights(table_, among({c_}), 1);
+  expectStopped(true);
+  EXPECT_EQ(heightsOf(trees_), (Heights{{c_, 1}}));
 }
 
 // The constraint is not among the table's indexes.

@@ -5,6 +5,7 @@
 #include <set>
 
 #include "folder_edits/folder_edits.h"
+#include "relationships/relations.h"
 
 namespace vorn {
 namespace {
@@ -140,6 +141,33 @@ TEST(UniqueCodesTest, AnIndexOnSomeRowsLeavesTheOthersAlone) {
   check(plots.edit->StartEditing());
   EXPECT_EQ(plots.set(1, 2), S_OK) << lastError();
   EXPECT_EQ(plots.edit->StopEditing(VARIANT_TRUE), S_OK) << lastError();
+}
+
+TEST(UniqueCodesTest, ARowMayTakeTheCodeOfADeletedOneIfTheIndexIsNotListed) {
+  for (const char16_t* index : {u"(Code) WHERE Zone = 'A'", u"(lower(Code))"}) {
+    SCOPED_TRACE(toUtf8(index));
+    UniqueCodes plots(3);
+    check(plots.table->DeleteIndex(plots.index.get()));
+    check(plots.workspace->ExecuteSQL(BString(std::u16string(u"CREATE UNIQUE INDEX Unlisted ON Plots ") + index)));
+    const auto posts =
+        newTable(plots.workspace, u"Posts",
+                 newFields({newField(u"OBJECTID", vornFieldTypeOID), newField(u"Plot", vornFieldTypeInteger)}));
+    newRelation(plots.table, posts,
+                {.name = u"PlotPosts", .originPrimaryKey = u"OBJECTID", .originForeignKey = u"Plot"});
+    check(plots.edit->StartEditing());
+    operate(plots.edit, [&] {
+      EXPECT_EQ(getRow(plots.table, 1)->Delete(), S_OK) << lastError();
+      EXPECT_EQ(plots.set(2, 1), S_OK) << lastError();
+    });
+    EXPECT_EQ(plots.edit->UndoEditOperation(), S_OK) << lastError();
+    EXPECT_EQ(plots.edit->RedoEditOperation(), S_OK) << lastError();
+    EXPECT_EQ(plots.set(3, 1), S_OK) << lastError();
+    EXPECT_EQ(plots.edit->StopEditing(VARIANT_TRUE), error::DatabaseError) << "two rows have the code";
+    EXPECT_EQ(plots.codes(), (Codes{{2, 1}, {3, 1}}));
+    EXPECT_EQ(plots.set(3, 7), S_OK) << lastError();
+    EXPECT_EQ(plots.edit->StopEditing(VARIANT_TRUE), S_OK) << lastError();
+    EXPECT_EQ(plots.codes(), (Codes{{2, 1}, {3, 7}}));
+  }
 }
 
 TEST(UniqueCodesTest, AnUndoOrRedoThatWouldMakeADuplicateIsRefused) {

@@ -58,7 +58,7 @@ class EditSearchCursor final : public Implements<EditSearchCursor, ReadingCursor
   const bool recycles_;
   SessionSearch search_;
   const uint64_t openedAt_ = edits_->version();
-  State latestState_;  // the latest result of state(), which takes too long to be called for every row
+  State latestState_;  // the latest result of state(); calling it for every row would slow down sorted searches
 
   Source stored_;    // the stored rows without records
   Source recorded_;  // the records

@@ -4,6 +4,7 @@
 #include <vorn/errors.h>
 #include <vorn/split_policies.h>
 
+#include "core/relationships/relationship_ends.h"
 #include "core/schema/field_in_row.h"
 #include "core/schema/field_lookup.h"
 #include "core/schema/shared_fields.h"
@@ -74,6 +75,11 @@ bool EditedTable::isCurrent() const { return ask(table, &ITable::get_Fields) == 
 bool EditedTable::isRegistered() const {
   const auto registered = query<IObjectClass>(&table);
   return registered && ask(*registered, &IObjectClass::get_ObjectClassID) >= 0;
+}
+
+bool EditedTable::deletesRelatedRows() const {
+  return !isEditedByWorkspace(table) && isRegistered() &&
+         !relationshipClassesOf(*queryOrThrow<IObjectClass>(&table)).empty();
 }
 
 std::vector<int32_t> EditedTable::indexesOf(const EditedTable& earlier) const {

@@ -32,9 +32,12 @@ class EditedTable {
   int32_t indexIn(IRowBuffer& row, int32_t field) const;
   // Whether the table still has the fields that it had at construction.
   bool isCurrent() const;
-  // False for a table that was created with plain SQL. Such a table has no relationships, and its columns may have
-  // constraints and collations that nobody reports.
+  // False for a table that was created with plain SQL. Its columns may have constraints and collations that nobody
+  // reports.
   bool isRegistered() const;
+  // Whether deleting a stored row may also delete or detach related rows. A workspace that edits the table has recorded
+  // that as further edits.
+  bool deletesRelatedRows() const;
   // Returns the index that each field of `earlier` has here, or -1 if there is no field of its name and type. Reads
   // nothing from the tables.
   std::vector<int32_t> indexesOf(const EditedTable& earlier) const;

@@ -581,15 +581,16 @@ void PendingEdits::deleteStoredRows(const IdSet& ids) {
   for (Ref<IRow> row; fetchRow(*rows, row);) check(rows->DeleteRow());
 }
 
-// The updates come before the deletions, because deleting a row also deletes its parts, and an update may have moved a
-// part to another row. But deleted rows may have the new unique values until then, so these are written last.
+// The deletions come first, because an update may give the unique value of a deleted row to another one. But if they
+// also delete or detach related rows, an update may have related these to a row that stays. Then the updates come
+// first, and only the values of unique fields wait for the deletions.
 void PendingEdits::save() {
   const IdSet deleted = delta_.findIds(kIsDeletedRecord);
   if (table_.canInsert && !table_.canUpdate)  // drops the updates; see IDatasetEditImpl::StopEditing
     return deleteStoredRows(deleted);
-  const bool isRegistered = table_.isRegistered();
-  if (!isRegistered) deleteStoredRows(deleted);  // has no parts, but may have unique columns that are not reported
-  const IdSet unique = isRegistered ? uniqueFieldsOf(table_) : IdSet();
+  const bool updatesFirst = table_.deletesRelatedRows();
+  if (!updatesFirst) deleteStoredRows(deleted);
+  const IdSet unique = table_.isRegistered() ? uniqueFieldsOf(table_) : IdSet();
   IdSet unfinished;  // rows that lack their unique values
   visitPairs(delta_.findIds(kIsUpdatedRecord), [&](const Pair& pair) {
     for (int32_t i = 0; i < table_.fieldCount; ++i) {
@@ -602,7 +603,7 @@ void PendingEdits::save() {
     }
     return true;
   });
-  if (isRegistered) deleteStoredRows(deleted);
+  if (updatesFirst) deleteStoredRows(deleted);
   visitPairs(unfinished, [&](const Pair& pair) {
     int64_t field = 0;
     for (IdWalk walk; walk.next(unique, field);) {
