@@ -160,6 +160,8 @@ TEST(GeometryEditingTest, SplittingAtAPointUsesTheNearestLocation) {
 TEST(GeometryEditingTest, SplittingWhereAPartEndsCutsTheLineThatPassesThere) {
   const WKSPoint from{512346.7183, 5403210.1127}, to{512391.2046, 5403255.9371}, away{512402.6613, 5403198.4079};
   const WKSPoint junction{512363.5200, 5403227.4197};
+  const Points lane{{8.540117, 47.370109}, {8.541213, 47.370414}},
+      laneBeside{{8.539806, 47.369921}, {8.542381, 47.370637}};
   const struct {
     std::vector<Points> parts;
     WKSPoint place;
@@ -167,7 +169,8 @@ TEST(GeometryEditingTest, SplittingWhereAPartEndsCutsTheLineThatPassesThere) {
   } cases[] = {{{{from, to}, {junction, away}}, junction, 3},
                {{{away, junction}, {from, to}}, junction, 3},
                {{{from, to, away, junction}, {to, {512417.3342, 5403290.1885}}}, junction, 3},
-               {{{from, to}, {junction, away}}, away, 2}};  // nothing else passes there
+               {{{from, to}, {junction, away}}, away, 2},  // nothing else passes there
+               {{lane, laneBeside}, lane[0], 2}};          // ten metres from the other lane
   for (const auto& [parts, place, expectedParts] : cases)
     for (const bool project : {false, true}) {
       const auto street = newGeometry(vornGeometryPolyline);

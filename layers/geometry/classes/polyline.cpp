@@ -81,14 +81,15 @@ class Polyline final
     *happened = VARIANT_FALSE;
     return attempt<IPolyline>([&] {
       const WKSPoint place = positionOf(point);
-      double reach = toleranceOf(core_);
-      if (project) {
-        const auto nearest = locationsNear(core_.shape, place, std::numeric_limits<double>::infinity());
-        if (!nearest.empty()) reach += std::ranges::min(nearest, {}, &LinePosition::distance).distance;
-      }
-      // The nearest location may be the end of a part, where nothing is cut. If that part ends on the line, then the
-      // line passes there as well.
+      double reach = project ? std::numeric_limits<double>::infinity() : toleranceOf(core_);
       std::vector<LinePosition> found = locationsNear(core_.shape, place, reach);
+      if (found.empty()) return;
+      // The nearest location may be the end of a part, where nothing is cut. If that part ends on the line, then the
+      // line passes there as well, apart from rounding errors. The tolerance alone may reach too far, since the unit
+      // may be a degree.
+      const double nearest = std::ranges::min(found, {}, &LinePosition::distance).distance;
+      reach = std::min(reach, nearest + std::min(toleranceOf(core_), 100 * roundingOf(core_)));
+      found = locationsNear(core_.shape, place, reach);
       std::ranges::sort(found, {}, &LinePosition::distance);
       for (const LinePosition& location : found) {
         const std::vector<Cut> cuts = cut({cutPlaceAt(location, place)}, createPart);
