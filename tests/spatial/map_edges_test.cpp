@@ -95,6 +95,18 @@ TEST(MapEdgesTest, ASmallPolygonAroundAPoleKeepsItsArea) {
   }
 }
 
+// Projecting the parallel moves its end a hair from its start.
+TEST(MapEdgesTest, LandAroundAPoleIsCutAlongAParallel) {
+  const auto land = disc(3031, 2000 * kKilometre);
+  Points places;
+  for (int longitude = -180; longitude <= 180; ++longitude) places.push_back({double(longitude), -82.3});
+  const auto parallel = in(kWgs84, line(places));
+  ASSERT_EQ(parallel->Project(reference(3031).get()), S_OK);
+  Ref<IGeometryCollection> pieces;
+  ASSERT_EQ(query<IPolygonTopology>(land)->Cut(query<IPolyline>(parallel).get(), pieces.out()), S_OK);
+  EXPECT_EQ(get(pieces, &IGeometryCollection::get_GeometryCount), 2);
+}
+
 // Returns land around a pole whose ring is closed by one side from the last longitude to the first.
 Ref<IGeometry> landWithoutPole(double coast, double side, double lastLongitude) {
   Points border = {{lastLongitude, side}, {-lastLongitude, side}};
