@@ -231,6 +231,24 @@ TEST(GeometryEditingTest, AmongManyIslandsOneIsCutQuickly) {
   EXPECT_EQ(get(pieces, &IGeometryCollection::get_GeometryCount), 2);
 }
 
+TEST(GeometryEditingTest, ALargeDistrictIsCutQuicklyAlongARiver) {
+  constexpr int kCorners = 150'000, kBends = 15'000;
+  Points border, river;
+  for (int i = 0; i < kCorners; ++i) {
+    const double angle = -i * 2 * M_PI / kCorners, radius = 30'000 + 3 * std::sin(7.3 * i);
+    border.push_back({5e5 + radius * std::cos(angle), 5e6 + radius * std::sin(angle)});
+  }
+  for (int i = 0; i <= kBends; ++i)
+    river.push_back({5e5 + 35'000 * (2.0 * i / kBends - 1), 5e6 + 300 * std::sin(0.01 * i) + std::sin(3.1 * i)});
+  const auto district = polygon(border), cutter = line(river);
+  for (const auto& each : {district, cutter}) check(each->putref_SpatialReference(reference(kUtm32).get()));
+  const std::clock_t start = std::clock();
+  Ref<IGeometryCollection> pieces;
+  check(query<IPolygonTopology>(district)->Cut(query<IPolyline>(cutter).get(), pieces.out()));
+  EXPECT_LT(std::clock() - start, 5 * CLOCKS_PER_SEC);
+  EXPECT_EQ(get(pieces, &IGeometryCollection::get_GeometryCount), 2);
+}
+
 TEST(GeometryEditingTest, CuttingWithoutMemoryLosesNoPiece) {
   const auto area = query<IPolygonTopology>(shape(vornGeometryPolygon, {square(0, 0, 10), square(20, 0, 10)}));
   const auto cutter = query<IPolyline>(line({{-1, 5}, {31, 5}}));

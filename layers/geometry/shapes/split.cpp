@@ -8,25 +8,11 @@
 #include "geometry/shapes/geos.h"
 #include "geometry/shapes/heights.h"
 #include "geometry/shapes/measure.h"
+#include "geometry/shapes/near_sides.h"
 #include "platform/failure.h"
 
 namespace vorn::geometry {
 namespace {
-
-struct Nearest {
-  WKSPoint place;
-  double ratio;  // the position on the segment, from 0 to 1
-  double distance;
-};
-// The result is never farther from the point than either end of the segment, not even by a rounding error.
-Nearest nearestOnSegment(WKSPoint a, WKSPoint b, WKSPoint point) {
-  Nearest nearest{a, 0, distance(a, point)};
-  for (const double ratio : {nearestRatio(a, b, point), 1.0}) {
-    const WKSPoint place{std::lerp(a.X, b.X, ratio), std::lerp(a.Y, b.Y, ratio)};
-    if (const double away = distance(place, point); away < nearest.distance) nearest = {place, ratio, away};
-  }
-  return nearest;
-}
 
 // A position on a line: a vertex, plus a fraction of the segment that starts there.
 struct Place {
@@ -154,39 +140,36 @@ namespace {
 
 // Returns the border of a polygon with a new vertex at each place where a vertex of the line is within the tolerance of
 // a side, but not of a corner.
-Shape withVerticesNear(const Shape& line, Shape border, double tolerance) {
+Shape withVerticesNear(const Shape& line, const Shape& border, double tolerance) {
   struct Touch {
-    WKSPoint vertex;   // of the line
-    double distance;   // from the place, or the tolerance as long as there is none
-    CutPlace place{};  // the nearest on the border
+    double distance = INFINITY;
+    AddedVertex nearest{};
     bool isCorner = true;
   };
-  std::vector<Touch> touches;
-  for (const WKSPoint vertex : line.points) touches.push_back({vertex, tolerance});
-  const auto xOf = [](const Touch& touch) { return touch.vertex.X; };
-  std::ranges::sort(touches, {}, xOf);
-
-  double before = 0;
-  for (size_t part = 0; part < border.partCount(); ++part) {
-    const auto corners = border.partPoints(part);
-    for (size_t i = 1; i < corners.size(); ++i) {
-      const WKSPoint a = corners[i - 1], b = corners[i];
-      const double length = distance(a, b), last = std::max(a.X, b.X) + tolerance;
-      for (auto touch = std::ranges::lower_bound(touches, std::min(a.X, b.X) - tolerance, {}, xOf);
-           touch != touches.end() && xOf(*touch) <= last; ++touch) {
-        const auto [place, ratio, away] = nearestOnSegment(a, b, touch->vertex);
-        if (!(away <= touch->distance)) continue;
-        const bool isCorner = std::min(distance(a, touch->vertex), distance(b, touch->vertex)) <= tolerance;
-        *touch = {touch->vertex, away, {before + ratio * length, place}, isCorner};
-      }
-      before += length;
-    }
-  }
-  std::vector<CutPlace> places;
+  std::vector<Touch> touches(line.points.size());
+  forEachNearSide(border, line.points, tolerance, [&](size_t side, size_t vertex, const Nearest& nearest) {
+    if (nearest.distance >= touches[vertex].distance) return;
+    const auto isNear = [&](WKSPoint corner) { return distance(corner, line.points[vertex]) <= tolerance; };
+    touches[vertex] = {nearest.distance,
+                       {side, nearest.ratio, nearest.place},
+                       isNear(border.points[side]) || isNear(border.points[side + 1])};
+  });
+  std::vector<AddedVertex> added;
   for (const Touch& touch : touches)
-    if (!touch.isCorner) places.push_back(touch.place);
-  cutAt(border, std::move(places), false);
-  return border;
+    if (!touch.isCorner) added.push_back(touch.nearest);
+  return withVertices(border, std::move(added));
+}
+
+// GEOS compares the line with every vertex that it gets, so it gets only those near the line. Snapping may first move
+// the line by one tolerance, so these are the vertices within two.
+GeosGeometry snappedTo(const Shape& border, const Shape& line, double tolerance) {
+  std::vector<bool> isNear(border.points.size());
+  forEachNearSide(line, border.points, 2 * tolerance,
+                  [&](size_t, size_t vertex, const Nearest&) { isNear[vertex] = true; });
+  Shape near(vornGeometryMultipoint);
+  for (size_t i = 0; i < border.points.size(); ++i)
+    if (isNear[i]) near.points.push_back(border.points[i]);
+  return own(GEOSSnap_r(geos(), toGeos(line).get(), toGeos(near).get(), tolerance));
 }
 
 }  // namespace
@@ -195,9 +178,9 @@ Shape withVerticesNear(const Shape& line, Shape border, double tolerance) {
 // moves a line that was drawn from corner to corner, or along a side, a little off the border, so it is snapped first.
 std::vector<Shape> cutBy(const Shape& polygon, const Shape& line, double tolerance) {
   const GeosGeometry whole = madeValid(toGeos(polygon)), border = own(GEOSBoundary_r(geos(), whole.get()));
-  const GeosGeometry sides = toGeos(withVerticesNear(line, linesOf(border.get()), tolerance));
-  const GeosGeometry cutter = own(GEOSSnap_r(geos(), toGeos(line).get(), sides.get(), tolerance));
-  const GeosGeometry areas = facesBetween(own(GEOSUnion_r(geos(), sides.get(), cutter.get())));
+  const Shape sides = withVerticesNear(line, linesOf(border.get()), tolerance);
+  const GeosGeometry cutter = snappedTo(sides, line, tolerance);
+  const GeosGeometry areas = facesBetween(own(GEOSUnion_r(geos(), toGeos(sides).get(), cutter.get())));
 
   struct Face {
     Shape area;
