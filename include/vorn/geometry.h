@@ -158,8 +158,9 @@ inline constexpr Guid CLSID_Polyline{"30707210-52D5-11D0-A8F2-00608C85EDE5"};
 
 // Build a polygon from rings with IGeometryCollection, or from points with IPointCollection. Rings close
 // automatically and may have any order and direction; a ring inside another ring is a hole, and a ring that fills a
-// hole is another part. To join polygons, add the rings of one to the other, and call SimplifyPolygon. This cannot join
-// a polygon that lies inside the other one, because its border would be a hole.
+// hole is another part. To join polygons, add the rings of one to the other, and call SimplifyPolygon. Their common
+// border may differ by up to half the XY tolerance. A polygon that lies inside the other one cannot be joined in this
+// way, because its border would be a hole.
 struct IPolygon : Unused<ICurve, 23, 40> {
   static constexpr Guid iid{"A4C490B8-9441-11D0-82F7-0000F8034032"};
   virtual HRESULT SimplifyPolygon() noexcept = 0;

@@ -262,6 +262,91 @@ TEST(GeometryEditingTest, CuttingWithoutMemoryLosesNoPiece) {
             S_OK);
 }
 
+Ref<IGeometry> stored(const Ref<IGeometry>& area) {
+  check(area->putref_SpatialReference(reference(kUtm32).get()));
+  check(area->SnapToSpatialReference());
+  return area;
+}
+Ref<IGeometry> joined(const Ref<IGeometry>& area, const Ref<IGeometry>& other) {
+  const auto both = clone(area);
+  for (int32_t i = 0; i < get(other, &IGeometryCollection::get_GeometryCount); ++i) {
+    Ref<IGeometry> ring;
+    check(query<IGeometryCollection>(other)->get_Geometry(i, ring.out()));
+    check(query<IGeometryCollection>(both)->AddGeometry(ring.get(), nullptr, nullptr));
+  }
+  check(query<IPolygon>(both)->SimplifyPolygon());
+  return stored(both);
+}
+
+// The new corners are rounded off the common border. A garden lies beside the parcel, and a park around both.
+TEST(GeometryEditingTest, PartsOfACutParcelAreJoinedToItsNeighboursWithoutGaps) {
+  std::mt19937 random(3);
+  const auto near = [&](double x, double y) {
+    const auto upTo = [&](double limit) { return limit * random() / std::mt19937::max(); };
+    return WKSPoint{512346.7183 + x + upTo(5), 5403211.2957 + y + upTo(5)};
+  };
+  const auto heightAt = [](WKSPoint place) { return (place.X - 512346) / 7 + (place.Y - 5403211) / 3; };
+  const auto withHeights = [&](const Points& corners) {
+    std::vector<Vertex> vertices;
+    for (const WKSPoint corner : corners) vertices.push_back({corner.X, corner.Y, heightAt(corner), 1});
+    return stored(withZs(vornGeometryPolygon, vertices));
+  };
+  for (int round = 0; round < 40; ++round) {
+    const WKSPoint west = near(0, 0), east = near(50, 0), northWest = near(0, 40), northEast = near(50, 40);
+    const WKSPoint southEast = near(50, -30), southWest = near(0, -30);
+    const auto parcel = withHeights({west, northWest, northEast, east});
+    const auto garden = withHeights({west, east, southEast, southWest});
+    const Points around{west, northWest, northEast, east, southEast, southWest};
+    const auto park = stored(shape(vornGeometryPolygon, {square(512200, 5403100, 300), around}));
+    Ref<IGeometryCollection> pieces;
+    const auto cutter = line({near(12, -9), near(15, 60), near(35, 60), near(32, -9)});
+    check(query<IPolygonTopology>(parcel)->Cut(query<IPolyline>(cutter).get(), pieces.out()));
+    ASSERT_EQ(get(pieces, &IGeometryCollection::get_GeometryCount), 3);
+
+    auto whole = garden;
+    double area = get(garden, &IArea::get_Area);
+    for (int32_t i = 0; i < 3; ++i) {
+      Ref<IGeometry> piece;
+      check(pieces->get_Geometry(i, piece.out()));
+      area += get(stored(piece), &IArea::get_Area);
+      whole = joined(whole, piece);
+      EXPECT_EQ(partsOf(whole).size(), 1u) << round;
+      EXPECT_NEAR(get(whole, &IArea::get_Area), area, 0.01);
+      const Points corners = pointsOf(whole);
+      const std::vector<double> heights = zsOf(whole);
+      for (size_t at = 0; at < corners.size(); ++at) EXPECT_NEAR(heights[at], heightAt(corners[at]), 0.001);
+    }
+    EXPECT_NEAR(get(whole, &ICurve::get_Length), get(polygon(around), &ICurve::get_Length), 0.01) << round;
+    EXPECT_EQ(pointsOf(joined(park, whole)).size(), 4u) << round;
+  }
+}
+
+TEST(GeometryEditingTest, AValidPolygonChangesOnlyIfPartsCanBeJoined) {
+  const auto isSimple = [](const Ref<IGeometry>& area) {
+    VARIANT_BOOL simple = VARIANT_FALSE;
+    check(query<ISimplicity>(area)->get_IsSimple(&simple));
+    return simple != VARIANT_FALSE;
+  };
+  const Points corner{{512310.0002, 5403205.4}, {512317.3, 5403207.2}, {512317.3, 5403203.1}};
+  const auto cornerToSide = shape(vornGeometryPolygon, {square(512300, 5403200, 10), corner});
+  check(cornerToSide->putref_SpatialReference(reference(kUtm32).get()));
+  EXPECT_TRUE(isSimple(cornerToSide));
+  for (const double gap : {0.0, 0.0003, 0.002})
+    for (const bool hasReference : {true, false}) {
+      const auto fields = shape(
+          vornGeometryPolygon,
+          {square(512300, 5403200, 10), {{512310 + gap, 5403203.1}, {512310 + gap, 5403207.2}, {512317.3, 5403205.4}}});
+      if (hasReference) check(fields->putref_SpatialReference(reference(kUtm32).get()));
+      const auto given = clone(fields);
+      const bool canJoin = gap < (hasReference ? 0.0005 : 1e-5);
+      EXPECT_EQ(isSimple(fields), !canJoin) << gap;
+      check(query<IPolygon>(fields)->SimplifyPolygon());
+      EXPECT_EQ(isEqual(fields, given), !canJoin) << gap;
+      EXPECT_EQ(partsOf(fields).size(), canJoin ? 1u : 2u) << gap;
+      EXPECT_TRUE(isSimple(fields));
+    }
+}
+
 TEST(GeometryEditingTest, ShapesMoveAndRotate) {
   const auto sign = point(3, 4);
   resetMark(sign);

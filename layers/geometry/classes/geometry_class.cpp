@@ -112,6 +112,10 @@ double roundingOf(const GeometryCore& core) {
   return 1e-12 * std::max({-xMin, -yMin, xMax, yMax});
 }
 
+double joiningToleranceOf(const GeometryCore& core) {
+  return core.reference ? std::max(toleranceOf(core) / 2, 2 * roundingOf(core)) : roundingOf(core);
+}
+
 bool coincide(const GeometryCore& a, const GeometryCore& b) {
   if (a.shape.type != vornGeometryPoint || b.shape.type != vornGeometryPoint)
     return relates(a.shape, GEOSEquals_r, b.shape);

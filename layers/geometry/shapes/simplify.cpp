@@ -1,10 +1,14 @@
 #include "geometry/shapes/simplify.h"
 
+#include <algorithm>
+#include <numeric>
 #include <unordered_set>
 
 #include <vorn/geometry_editing.h>
 
 #include "geometry/shapes/geos.h"
+#include "geometry/shapes/measure.h"
+#include "geometry/shapes/near_sides.h"
 #include "platform/failure.h"
 
 namespace vorn::geometry {
@@ -35,25 +39,74 @@ bool filterPoints(Shape& shape, size_t least, Keep&& keep) {
   return true;
 }
 
-bool simplifyRings(Shape& shape) {
+// Makes the common borders of rings the same to the last digit: unites vertices of different rings that are within the
+// tolerance of each other, and gives a side a vertex wherever one of another ring is within the tolerance of it.
+// Vertices are copied as they are, with their Z and M.
+Shape withCommonVertices(Shape shape, double tolerance) {
+  if (shape.breaks.empty()) return shape;
+  std::vector<size_t> united(shape.points.size());  // the index of the vertex that each one becomes
+  std::iota(united.begin(), united.end(), size_t{0});
+  struct Touch {
+    size_t side, vertex;
+    double ratio;
+  };
+  std::vector<Touch> touches;
+  const auto ringOf = [&](size_t i) { return std::ranges::upper_bound(shape.breaks, i); };
+  forEachNearSide(shape, shape.points, tolerance, [&](size_t side, size_t i, const Nearest& nearest) {
+    if (ringOf(i) == ringOf(side)) return;
+    const auto isAt = [&](size_t corner) { return distance(shape.points[corner], shape.points[i]) <= tolerance; };
+    if (isAt(side))
+      united[i] = std::min(united[i], side);
+    else if (!isAt(side + 1))
+      touches.push_back({side, i, nearest.ratio});
+  });
+  for (size_t i = 0; i < united.size(); ++i) {
+    united[i] = united[united[i]];
+    shape.points[i] = shape.points[united[i]];
+    if (shape.hasZ) shape.z[i] = shape.z[united[i]];
+    if (shape.hasM) shape.m[i] = shape.m[united[i]];
+  }
+  std::vector<AddedVertex> added;
+  for (const auto& [side, i, ratio] : touches) added.push_back({side, ratio, shape.points[i], shape.measuresAt(i)});
+  return withVertices(shape, std::move(added));
+}
+
+// Joins those parts of a valid polygon that only rounding errors separate. Returns false if there are none.
+bool joinParts(Shape& shape, double tolerance) {
+  const int parts = GEOSGetNumGeometries_r(geos(), toGeos(shape).get());
+  if (parts < 2) return false;
+  const Shape noded = withCommonVertices(shape, tolerance);
+  if (noded == shape) return false;
+  const GeosGeometry joined = repaired(toGeos(noded).get());
+  Shape result = polygonsOf(joined.get(), noded);
+  if (GEOSGetNumGeometries_r(geos(), joined.get()) >= parts || result.isEmpty()) return false;
+  shape = std::move(result);
+  return true;
+}
+
+bool simplifyRings(Shape& shape, double tolerance) {
   constexpr size_t kTriangle = 4;  // including the closing vertex
   bool changed = filterPoints(shape, kTriangle, [&](Range ring, size_t i) {
     return i == ring.begin || !(shape.points[i] == shape.points[i - 1]);
   });
   if (shape.points.empty()) return changed;
-  const GeosGeometry geometry = toGeos(shape);
-  if (GEOSisValid_r(geos(), geometry.get()) == 1) return changed;
-  // A single self-intersecting ring is split into its loops. Overlapping parts are merged, so the overlap stays
-  // inside.
-  const GeosGeometry valid =
-      shape.breaks.empty() ? own(GEOSMakeValid_r(geos(), geometry.get())) : repaired(geometry.get());
-  shape = polygonsOf(valid.get(), shape);
-  return true;
+  if (GEOSisValid_r(geos(), toGeos(shape).get()) != 1) {
+    const Shape noded = withCommonVertices(shape, tolerance);
+    const GeosGeometry geometry = toGeos(noded);
+    // A single self-intersecting ring is split into its loops. Overlapping parts are merged, so the overlap stays
+    // inside.
+    const GeosGeometry valid =
+        shape.breaks.empty() ? own(GEOSMakeValid_r(geos(), geometry.get())) : repaired(geometry.get());
+    shape = polygonsOf(valid.get(), noded);
+    changed = true;
+  }
+  while (joinParts(shape, tolerance)) changed = true;
+  return changed;
 }
 
 }  // namespace
 
-bool simplify(Shape& shape) {
+bool simplify(Shape& shape, double tolerance) {
   switch (shape.type) {
     case vornGeometryMultipoint: {
       const auto hash = [&](size_t i) { return PointHash()(shape.points[i]); };
@@ -66,7 +119,7 @@ bool simplify(Shape& shape) {
       return filterPoints(shape, 2,
                           [&](Range part, size_t i) { return i == part.begin || !shape.sameVertex(i, i - 1); });
     case vornGeometryPolygon:
-      return simplifyRings(shape);
+      return simplifyRings(shape, tolerance);
     default:
       return false;
   }
@@ -77,12 +130,12 @@ bool generalize(Shape& shape, double offset) {
   return filterPoints(shape, 1, [&](Range, size_t i) { return needed[i]; });
 }
 
-HRESULT isSimple(const Shape& shape, int32_t* reason, VARIANT_BOOL* simple) noexcept {
+HRESULT isSimple(const Shape& shape, int32_t* reason, VARIANT_BOOL* simple, double tolerance) noexcept {
   constexpr int32_t kWouldChange = 1;
   if (!reason || !simple) return E_POINTER;
   return attempt<ISimplicity>([&] {
     Shape copy = shape;
-    const bool changes = simplify(copy);
+    const bool changes = simplify(copy, tolerance);
     *reason = changes ? kWouldChange : 0;
     *simple = flag(!changes);
   });
