@@ -159,6 +159,54 @@ TEST(MapEdgesTest, AShapeThatWasCutCanBeProjectedBack) {
   }
 }
 
+// Rounding moves vertices off the map, above all at the poles, which are lines on some maps and points on others.
+TEST(MapEdgesTest, AStoredMapOfTheWorldCanBeProjectedBack) {
+  const Points island{{12.3, -7.1}, {17.9, 21.4}, {-31.2, 3.8}};
+  const Points world{{-180, -90}, {-180, 0}, {-180, 90}, {180, 90}, {180, 0}, {180, -90}};
+  const Ref<IGeometry> shapes[] = {
+      polygon({{-180, -90}, {-180, -71.3}, {-97.2, -73.1}, {-12.4, -68.7}, {81.9, -66.2}, {180, -71.3}, {180, -90}}),
+      shape(vornGeometryPolygon, {world, island}), polygon({{-180, -90}, {-180, 90}, {180, 90}, {180, -90}}),
+      polygon({{15.3, -90}, {15.3, 0}, {15.3, 90}, {30.1, 90}, {30.1, 0}, {30.1, -90}}),  // a time zone
+  };
+  // Equal-area cylindrical, Mollweide, sinusoidal, Equal Earth, plate carree, Robinson and Eckert IV
+  for (const int32_t map : {6933, 54009, 54008, 8857, 4087, 54030, 54012}) {
+    SCOPED_TRACE(map);
+    const auto storedAndBack = [&](const Ref<IGeometry>& given) {
+      const auto image = in(kWgs84, clone(given));
+      EXPECT_EQ(image->Project(reference(map).get()), S_OK);
+      EXPECT_EQ(image->SnapToSpatialReference(), S_OK);
+      EXPECT_EQ(image->Project(reference(kWgs84).get()), S_OK);
+      return image;
+    };
+    for (const auto& given : shapes) {
+      const double area = get(given, &IArea::get_Area);
+      EXPECT_NEAR(get(storedAndBack(given), &IArea::get_Area), area, 0.001 * area);
+    }
+    for (const double pole : {-90, 90}) EXPECT_NEAR(pointsOf(storedAndBack(point(0, pole)))[0].Y, pole, 0.0001);
+    EXPECT_NEAR(std::abs(pointsOf(storedAndBack(point(180, -47.1)))[0].X), 180, 0.0001);
+  }
+}
+
+// On this map, the pole is an arc.
+TEST(MapEdgesTest, LandAroundAPoleReturnsFromAConicMap) {
+  const auto land = in(
+      kWgs84, polygon({{-180, 90}, {180, 90}, {180, 71.3}, {81.9, 66.2}, {-12.4, 68.7}, {-97.2, 73.1}, {-180, 71.3}}));
+  const double area = get(land, &IArea::get_Area);
+  for (const int32_t system : {3338, kWgs84}) {
+    EXPECT_EQ(land->Project(reference(system).get()), S_OK);
+    EXPECT_EQ(land->SnapToSpatialReference(), S_OK);
+  }
+  EXPECT_NEAR(get(land, &IArea::get_Area), area, 0.001 * area);
+}
+
+// Rounding has moved its vertices a little away from the poles.
+TEST(MapEdgesTest, AStoredMapOfTheWorldFitsOnNoMapAroundAPole) {
+  const auto world = in(kWgs84, polygon({{-180, -90}, {-180, 0}, {-180, 90}, {180, 90}, {180, 0}, {180, -90}}));
+  ASSERT_EQ(world->Project(reference(8857).get()), S_OK);
+  ASSERT_EQ(world->SnapToSpatialReference(), S_OK);
+  for (const int32_t system : {3031, 3995}) EXPECT_EQ(world->Project(reference(system).get()), E_FAIL) << system;
+}
+
 TEST(MapEdgesTest, APointOnTheDateLineOrAPoleIsWithinAFilterAroundIt) {
   const SearchedClass stations(kWgs84, {point(180, -17), point(-180, -17), point(70, -90), point(180, 90)});
   const struct {

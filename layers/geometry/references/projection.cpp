@@ -349,6 +349,8 @@ std::vector<WKSPoint> projectedVertices(const Shape& shape, const System& from, 
     points = makeEnvelope(projectBounds(transformation, boundsOf(shape), *to)).points;
   } else {
     transformAll(points, transformation, PJ_FWD);
+    for (size_t i = 0; i < points.size(); ++i)
+      if (!isFinite(points[i])) points[i] = PointProjection(from, to)(shape.points[i]);
   }
   for (const WKSPoint& point : points)
     if (!isFinite(point))
@@ -356,8 +358,21 @@ std::vector<WKSPoint> projectedVertices(const Shape& shape, const System& from, 
   return points;
 }
 
-PointProjection::PointProjection(const System& from, const System& to) {
+PointProjection::PointProjection(const System& from, const System& to)
+    : isFromMap_(from->kind == CoordinateSystem::Kind::Projected),
+      pole_(to->kind == CoordinateSystem::Kind::Geographic ? turnOf(*to) / 4 : INFINITY) {
   if (needsProjection(from, to)) transformation_ = Projector::ofThread().transformation(*from, *to);
+}
+
+WKSPoint PointProjection::operator()(WKSPoint point) const {
+  constexpr double kLeastMargin = 1e-10, kMostMargin = 1e-6, kNearPole = 1 - 1e-3;
+  WKSPoint image = transform(point, true);
+  for (double margin = kLeastMargin; isFromMap_ && !isFinite(image) && margin <= kMostMargin; margin *= 10) {
+    image = transform({(1 - margin) * point.X, (1 - margin) * point.Y}, true);
+    // On an equal-area map, a millimetre beside the pole is a hundred metres on the earth.
+    if (isFinite(image) && std::abs(image.Y) > kNearPole * pole_) image.Y = std::copysign(pole_, image.Y);
+  }
+  return image;
 }
 
 WKSPoint PointProjection::transform(WKSPoint point, bool isForward) const {

@@ -62,12 +62,16 @@ std::vector<WKSPoint> projectedVertices(const Shape& shape, const System& from, 
 class PointProjection {
  public:
   PointProjection(const System& from, const System& to);
-  WKSPoint operator()(WKSPoint point) const { return transform(point, true); }
+  // Rounding may have moved a point of a projected system off the edge of its map. So if it cannot be projected, a
+  // place just inside is tried.
+  WKSPoint operator()(WKSPoint point) const;
   WKSPoint inverse(WKSPoint point) const { return transform(point, false); }
 
  private:
   WKSPoint transform(WKSPoint point, bool isForward) const;
   std::shared_ptr<PJconsts> transformation_;  // null if no projection is needed
+  bool isFromMap_;
+  double pole_;  // the latitude of the north pole; infinite if the target is projected
 };
 
 }  // namespace vorn::geometry

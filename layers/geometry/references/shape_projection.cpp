@@ -162,11 +162,12 @@ class ShapeCutter {
  private:
   // A map around one pole would turn a polygon around the other inside out.
   void requireNoFarPole() const {
+    constexpr double kRoundedPole = 1 - 1e-5;  // a share of its latitude, which rounded vertices miss by a little
     const double farPole = -route_.target().pole;
     const Poles inside = route_.polesIn(shape_);
     const auto isFarPole = [&](WKSPoint point) {
       const WKSPoint place = route_.placeOf(point, {0, 0});
-      return isOnPoleEdge(place) && place.Y * farPole > 0;
+      return place.Y / farPole > kRoundedPole;
     };
     if ((farPole < 0 ? inside.south : inside.north) || std::ranges::any_of(shape_.points, isFarPole) ||
         (!inside.south && !inside.north && circlesFarPole()))
@@ -216,11 +217,11 @@ class ShapeCutter {
     const size_t begin = places_.points.size();
     WKSPoint last = placeOfFirst(indexAt(0));
     bool wasPole = isPole(last);
-    if (wasPole && segments) last.X = placeOfFirst(indexAt(1)).X;
+    if (wasPole && segments) last.X = placeAfterPole(indexAt(0), indexAt(1), last).X;
     addPlace(last, indexAt(0));
     for (size_t step = 1; step <= segments; ++step) {
       const size_t from = indexAt(step - 1), to = indexAt(step);
-      WKSPoint place = wasPole ? route_.placeOf(shape_.points[to], last)
+      WKSPoint place = wasPole ? placeAfterPole(from, to, last)
                                : follow(shape_.points[from], last, shape_.points[to], kMostHalvings);
       const bool isAtPole = isPole(place);
       if (isAtPole) place.X = last.X;
@@ -234,12 +235,22 @@ class ShapeCutter {
     }
     if (isRing && wasPole && last.X != places_.points[begin].X) addPlace(places_.points[begin], indexAt(0));
   }
+  // On a map with a seam, the vertex after a pole may lie on either edge. It is on the same one as the middle of the
+  // side.
+  WKSPoint placeAfterPole(size_t pole, size_t next, WKSPoint last) const {
+    const auto& [xMin, yMin, xMax, yMax] = route_.source().box;
+    const WKSPoint nearby = route_.source().hasSeam ? inTargetUnit({(xMin + xMax) / 2, 0}) : last;
+    const WKSPoint middle = route_.placeOf(between(shape_.points[pole], shape_.points[next]), nearby);
+    return route_.placeOf(shape_.points[next], isFinite(middle) ? middle : last);
+  }
   void addPlace(WKSPoint place, size_t vertex) {
     places_.append(place, shape_.measuresAt(vertex));
     vertices_.push_back(isOnPoleEdge(place) ? kOnEdge : static_cast<uint32_t>(vertex));
   }
   bool isOnPoleEdge(WKSPoint place) const noexcept { return std::abs(place.Y) > kNearPole * route_.target().turn / 4; }
-  bool isPole(WKSPoint place) const noexcept { return !route_.isSourceGeographic() && isOnPoleEdge(place); }
+  bool isPole(WKSPoint place) const noexcept {
+    return isOnPoleEdge(place) && !route_.isLineInSource(place.Y < 0 ? -1 : 1);
+  }
 
   static constexpr int kMostHalvings = 12;
   static constexpr double kEdgeDeviation = 0.0001;  // per length
@@ -376,7 +387,17 @@ GeographicRoute::GeographicRoute(const System& from, const System& to)
       isSourceGeographic_(isGeographic(from)),
       fromSource_(from, source_->geographic),
       datumShift_(source_->geographic, target_->geographic),
-      toTarget_(target_->geographic, to) {}
+      toTarget_(target_->geographic, to) {
+  constexpr double kLongestPoint = 1000;  // in metres; PROJ makes the poles of Mollweide's map 200 metres long
+  const auto isLine = [&](int hemisphere) {
+    const double latitude = hemisphere * source_->turn / 4;
+    const WKSPoint pole = poleInSource(hemisphere), other = fromSource_.inverse({source_->turn / 4, latitude});
+    // On some conic maps, the pole is an arc, and a side between two of its places leaves the map.
+    return distance(pole, other) * from->unitFactor > kLongestPoint &&
+           std::abs(fromSource_(between(pole, other)).Y - latitude) < source_->turn / 36000;
+  };
+  linePoles_ = {isSourceGeographic_ || isLine(-1), isSourceGeographic_ || isLine(1)};
+}
 
 WKSPoint GeographicRoute::placeOf(WKSPoint point, WKSPoint nearby) const {
   const WKSPoint place = fromSource_(point);
@@ -393,9 +414,9 @@ WKSPoint GeographicRoute::poleInSource(int hemisphere) const {
   return fromSource_.inverse({0, hemisphere * source_->turn / 4});
 }
 
-// In a geographic system, a pole is an edge of the map rather than a place on it.
+// On a map with a seam, such as a geographic one, a pole lies on the edge.
 Poles GeographicRoute::polesIn(const Shape& shape) const {
-  if (isSourceGeographic_ || !shape.hasRings()) return {};
+  if (source_->hasSeam || !shape.hasRings()) return {};
   const PlanarShape planar = planarOf(shape);
   const auto has = [&](int hemisphere) {
     const WKSPoint pole = poleInSource(hemisphere);

@@ -32,6 +32,8 @@ class GeographicRoute {
   WKSPoint placeOfImage(WKSPoint image) const { return toTarget_.inverse(image); }
   // Returns the point of the source system at which the pole of a hemisphere lies, -1 or 1. It may not be finite.
   WKSPoint poleInSource(int hemisphere) const;
+  // Returns true if the source's map shows the pole as a straight line, on which every place has a longitude.
+  bool isLineInSource(int hemisphere) const noexcept { return hemisphere < 0 ? linePoles_.south : linePoles_.north; }
   // Returns the poles inside a polygon of the source system.
   Poles polesIn(const Shape& shape) const;
   Seam seam(double tolerance) const noexcept;
@@ -40,6 +42,7 @@ class GeographicRoute {
   const std::shared_ptr<const Coverage> source_, target_;
   const bool isSourceGeographic_;
   const PointProjection fromSource_, datumShift_, toTarget_;
+  Poles linePoles_;
 };
 
 }  // namespace vorn::geometry
