@@ -39,8 +39,10 @@ struct IFeatureEdit2 : IFeatureEdit {
   // Gives `target` the share of this feature's values that is due to the target's shape, according to the split
   // policies of the fields' domains. Neither feature is stored.
   virtual HRESULT SplitAttributesInto(IFeature* target) noexcept = 0;
-  // Splits a line at a point, or a polygon along a line. This feature keeps one piece; the others are returned. If a
-  // vertex of the line is within ten XY tolerances of the point, the line is split there.
+  // Splits a line at a point, or a polygon along a line. This feature keeps one piece; the others are returned. A line
+  // of one part must pass within ten XY tolerances of the point. One of several parts is split at the nearest place, no
+  // matter how far away that is. If a vertex of the line is within ten XY tolerances of the point, the line is split
+  // there.
   virtual HRESULT SplitWithAttributes(IGeometry* splitter, ISet** newFeatures) noexcept = 0;
 };
 struct IFeatureEdit3 : IFeatureEdit2 {

@@ -10,7 +10,8 @@
 // is cut there, and a polygon around a pole follows the edge of that pole. Heights and measures are interpolated at the
 // cuts. A geometry of one part (a path, ring or line) cannot be cut. In a geographic target, the longitudes of
 // all other geometries are between -180 and 180 degrees. A map around one pole has no place for the other, so
-// projecting a polygon around that one returns E_FAIL.
+// projecting a polygon around that one returns E_FAIL. Shapes are not cut at the gaps of an interrupted map, such as
+// ESRI:54052, so the area of a polygon that crosses a gap is wrong there.
 //
 // Distances, lengths and areas are planar, in the unit of the system. To measure metres from a place on worldwide data,
 // project the shapes to an equidistant system around it. CreateFromText makes one from a text like this:
