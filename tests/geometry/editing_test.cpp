@@ -278,6 +278,17 @@ Ref<IGeometry> joined(const Ref<IGeometry>& area, const Ref<IGeometry>& other) {
   return stored(both);
 }
 
+std::vector<Ref<IGeometry>> cutAlong(const Ref<IGeometry>& cutter, const Ref<IGeometry>& area) {
+  Ref<IGeometryCollection> found;
+  check(query<IPolygonTopology>(area)->Cut(query<IPolyline>(cutter).get(), found.out()));
+  std::vector<Ref<IGeometry>> pieces(get(found, &IGeometryCollection::get_GeometryCount));
+  for (size_t i = 0; i < pieces.size(); ++i) {
+    check(found->get_Geometry(static_cast<int32_t>(i), pieces[i].out()));
+    stored(pieces[i]);
+  }
+  return pieces;
+}
+
 // The new corners are rounded off the common border. A garden lies beside the parcel, and a park around both.
 TEST(GeometryEditingTest, PartsOfACutParcelAreJoinedToItsNeighboursWithoutGaps) {
   std::mt19937 random(3);
@@ -298,17 +309,13 @@ TEST(GeometryEditingTest, PartsOfACutParcelAreJoinedToItsNeighboursWithoutGaps) 
     const auto garden = withHeights({west, east, southEast, southWest});
     const Points around{west, northWest, northEast, east, southEast, southWest};
     const auto park = stored(shape(vornGeometryPolygon, {square(512200, 5403100, 300), around}));
-    Ref<IGeometryCollection> pieces;
-    const auto cutter = line({near(12, -9), near(15, 60), near(35, 60), near(32, -9)});
-    check(query<IPolygonTopology>(parcel)->Cut(query<IPolyline>(cutter).get(), pieces.out()));
-    ASSERT_EQ(get(pieces, &IGeometryCollection::get_GeometryCount), 3);
+    const auto pieces = cutAlong(line({near(12, -9), near(15, 60), near(35, 60), near(32, -9)}), parcel);
+    ASSERT_EQ(pieces.size(), 3u);
 
     auto whole = garden;
     double area = get(garden, &IArea::get_Area);
-    for (int32_t i = 0; i < 3; ++i) {
-      Ref<IGeometry> piece;
-      check(pieces->get_Geometry(i, piece.out()));
-      area += get(stored(piece), &IArea::get_Area);
+    for (const auto& piece : pieces) {
+      area += get(piece, &IArea::get_Area);
       whole = joined(whole, piece);
       EXPECT_EQ(partsOf(whole).size(), 1u) << round;
       EXPECT_NEAR(get(whole, &IArea::get_Area), area, 0.01);
@@ -318,6 +325,16 @@ TEST(GeometryEditingTest, PartsOfACutParcelAreJoinedToItsNeighboursWithoutGaps) 
     }
     EXPECT_NEAR(get(whole, &ICurve::get_Length), get(polygon(around), &ICurve::get_Length), 0.01) << round;
     EXPECT_EQ(pointsOf(joined(park, whole)).size(), 4u) << round;
+
+    // The new corners of neighbours may now be a little apart.
+    const auto road = line({near(20, -40), near(22, 50)});
+    auto allAgain = stored(shape(vornGeometryPolygon, {}));
+    for (const auto& each : {garden, pieces[0], pieces[1], pieces[2]}) {
+      const auto halves = cutAlong(road, each);
+      for (const auto& half : halves.empty() ? std::vector{each} : halves) allAgain = joined(allAgain, half);
+    }
+    EXPECT_EQ(partsOf(allAgain).size(), 1u) << round;
+    EXPECT_NEAR(get(allAgain, &ICurve::get_Length), get(polygon(around), &ICurve::get_Length), 0.01) << round;
   }
 }
 

@@ -2,6 +2,7 @@
 
 #include "geometry/references/shape_projection.h"
 #include "geometry/search/filter_projection.h"
+#include "geometry/shapes/simplify.h"
 
 namespace vorn::geometry {
 
@@ -112,8 +113,21 @@ double roundingOf(const GeometryCore& core) {
   return 1e-12 * std::max({-xMin, -yMin, xMax, yMax});
 }
 
-double joiningToleranceOf(const GeometryCore& core) {
-  return core.reference ? std::max(toleranceOf(core) / 2, 2 * roundingOf(core)) : roundingOf(core);
+void simplify(GeometryCore& core) {
+  const double rounding = roundingOf(core);
+  core.modified |= simplify(core.shape, core.reference ? std::max(toleranceOf(core) / 2, 2 * rounding) : rounding);
+}
+
+HRESULT isSimple(const GeometryCore& core, int32_t* reason, VARIANT_BOOL* simple) noexcept {
+  constexpr int32_t kWouldChange = 1;
+  if (!reason || !simple) return E_POINTER;
+  return attempt<ISimplicity>([&] {
+    GeometryCore copy = core;
+    copy.modified = false;
+    simplify(copy);
+    *reason = copy.modified ? kWouldChange : 0;
+    *simple = flag(!copy.modified);
+  });
 }
 
 bool coincide(const GeometryCore& a, const GeometryCore& b) {

@@ -34,8 +34,9 @@ double toleranceOf(const GeometryCore& core);
 // Returns the step of the grid to which coordinates are rounded. Without a coordinate system, there is no such grid,
 // and the unit may be a degree, so this only covers the rounding errors of computed coordinates.
 double roundingOf(const GeometryCore& core);
-// Returns how far the common borders of two polygons may be apart for simplifying to join them.
-double joiningToleranceOf(const GeometryCore& core);
+void simplify(GeometryCore& core);
+// A geometry is simple if simplify would not change it. The reason is 0 if it is simple, and 1 otherwise.
+HRESULT isSimple(const GeometryCore& core, int32_t* reason, VARIANT_BOOL* simple) noexcept;
 bool coincide(const GeometryCore& a, const GeometryCore& b);
 HRESULT getCentroid(const GeometryCore& core, IPoint** centroid) noexcept;
 HRESULT exportArray(const Shape& shape, SAFEARRAY** bytes) noexcept;

@@ -8,10 +8,10 @@ class Multipoint final : public VertexClass<Multipoint, vornGeometryMultipoint, 
   static constexpr ClassInfo about{.clsid = CLSID_Multipoint, .name = u"Multipoint", .xmlType = u"Multipoint"};
 
   HRESULT Simplify() noexcept override {
-    return attempt<ISimplify>([&] { core_.modified |= simplify(core_.shape); });
+    return attempt<ISimplify>([&] { simplify(core_); });
   }
   HRESULT QueryIsSimple(int32_t* reason, VARIANT_BOOL* simple) noexcept override {
-    return isSimple(core_.shape, reason, simple);
+    return isSimple(core_, reason, simple);
   }
   HRESULT get_IsSimple(VARIANT_BOOL* simple) noexcept override {
     int32_t reason = 0;

@@ -48,7 +48,7 @@ class Polygon final : public PartClass<Polygon, vornGeometryPolygon, IPolygon, I
     return produce<IPolygonTopology>(pieces, [&] {
       auto result = make<Pieces, IGeometryCollection>();
       const double tolerance = core_.reference ? kCutToleranceFactor * toleranceOf(core_) : roundingOf(core_);
-      for (Shape& piece : cutBy(core_.shape, cleaned(coreOf(cutter).shape), tolerance)) {
+      for (Shape& piece : cutBy(core_.shape, cleaned(coreOf(cutter)), tolerance)) {
         const auto polygon = makeGeometryAs<IGeometry>(std::move(piece), core_.reference);
         check(result->AddGeometry(polygon.get(), nullptr, nullptr));
       }
@@ -58,14 +58,12 @@ class Polygon final : public PartClass<Polygon, vornGeometryPolygon, IPolygon, I
 
  private:
   // Projecting moves the end of a closed line a hair from its start, and users may click twice on the same place.
-  Shape cleaned(Shape cutter) const {
-    GeometryCore line(cutter.type);
-    line.shape = std::move(cutter);
+  Shape cleaned(GeometryCore line) const {
     line.shape.setZAware(false);
     line.shape.setMAware(false);
     line.reference = core_.reference;
     check(snapToReference(line));
-    simplify(line.shape);
+    simplify(line);
     return std::move(line.shape);
   }
 };

@@ -166,8 +166,7 @@ class PartClass : public CurveClass<Self, kType, Main, IGeometryCollection, ISeg
     return S_OK;
   }
   HRESULT Simplify() noexcept override {
-    return attempt<ITopologyFlag>(
-        [&] { this->core_.modified |= simplify(this->core_.shape, joiningToleranceOf(this->core_)); });
+    return attempt<ITopologyFlag>([&] { simplify(this->core_); });
   }
   HRESULT get_IsSimple(VARIANT_BOOL* simple) noexcept override {
     int32_t reason = 0;
@@ -176,8 +175,7 @@ class PartClass : public CurveClass<Self, kType, Main, IGeometryCollection, ISeg
   // Simplicity is not cached, so the hint is ignored.
   HRESULT put_IsKnownSimple(VARIANT_BOOL) noexcept override { return S_OK; }
   HRESULT QueryIsSimple(int32_t* reason, VARIANT_BOOL* simple) noexcept override {
-    return attempt<ISimplicity>(
-        [&] { return isSimple(this->core_.shape, reason, simple, joiningToleranceOf(this->core_)); });
+    return isSimple(this->core_, reason, simple);
   }
 
  private:

@@ -1,15 +1,11 @@
 #include "geometry/shapes/simplify.h"
 
 #include <algorithm>
-#include <numeric>
 #include <unordered_set>
-
-#include <vorn/geometry_editing.h>
 
 #include "geometry/shapes/geos.h"
 #include "geometry/shapes/measure.h"
 #include "geometry/shapes/near_sides.h"
-#include "platform/failure.h"
 
 namespace vorn::geometry {
 namespace {
@@ -41,33 +37,24 @@ bool filterPoints(Shape& shape, size_t least, Keep&& keep) {
 
 // Makes the common borders of rings the same to the last digit: unites vertices of different rings that are within the
 // tolerance of each other, and gives a side a vertex wherever one of another ring is within the tolerance of it.
-// Vertices are copied as they are, with their Z and M.
 Shape withCommonVertices(Shape shape, double tolerance) {
   if (shape.breaks.empty()) return shape;
-  std::vector<size_t> united(shape.points.size());  // the index of the vertex that each one becomes
-  std::iota(united.begin(), united.end(), size_t{0});
-  struct Touch {
-    size_t side, vertex;
-    double ratio;
-  };
-  std::vector<Touch> touches;
+  const auto areNear = [&](size_t a, size_t b) { return distance(shape.points[a], shape.points[b]) <= tolerance; };
   const auto ringOf = [&](size_t i) { return std::ranges::upper_bound(shape.breaks, i); };
-  forEachNearSide(shape, shape.points, tolerance, [&](size_t side, size_t i, const Nearest& nearest) {
-    if (ringOf(i) == ringOf(side)) return;
-    const auto isAt = [&](size_t corner) { return distance(shape.points[corner], shape.points[i]) <= tolerance; };
-    if (isAt(side))
-      united[i] = std::min(united[i], side);
-    else if (!isAt(side + 1))
-      touches.push_back({side, i, nearest.ratio});
+  std::vector<WKSPoint> united = shape.points;
+  bool haveCommonBorders = false;
+  forEachNearSide(shape, shape.points, tolerance, [&](size_t side, size_t i, const Nearest&) {
+    if (ringOf(side) == ringOf(i)) return;
+    haveCommonBorders = true;
+    if (side < i && areNear(side, i)) united[i] = united[side];
   });
-  for (size_t i = 0; i < united.size(); ++i) {
-    united[i] = united[united[i]];
-    shape.points[i] = shape.points[united[i]];
-    if (shape.hasZ) shape.z[i] = shape.z[united[i]];
-    if (shape.hasM) shape.m[i] = shape.m[united[i]];
-  }
+  if (!haveCommonBorders) return shape;
+  shape.points = std::move(united);
   std::vector<AddedVertex> added;
-  for (const auto& [side, i, ratio] : touches) added.push_back({side, ratio, shape.points[i], shape.measuresAt(i)});
+  forEachNearSide(shape, shape.points, tolerance, [&](size_t side, size_t i, const Nearest& nearest) {
+    if (ringOf(side) != ringOf(i) && !areNear(side, i) && !areNear(side + 1, i))
+      added.push_back({side, nearest.ratio, shape.points[i], shape.measuresAt(i)});
+  });
   return withVertices(shape, std::move(added));
 }
 
@@ -128,17 +115,6 @@ bool simplify(Shape& shape, double tolerance) {
 bool generalize(Shape& shape, double offset) {
   const std::vector<bool> needed = neededVertices(shape, offset);
   return filterPoints(shape, 1, [&](Range, size_t i) { return needed[i]; });
-}
-
-HRESULT isSimple(const Shape& shape, int32_t* reason, VARIANT_BOOL* simple, double tolerance) noexcept {
-  constexpr int32_t kWouldChange = 1;
-  if (!reason || !simple) return E_POINTER;
-  return attempt<ISimplicity>([&] {
-    Shape copy = shape;
-    const bool changes = simplify(copy, tolerance);
-    *reason = changes ? kWouldChange : 0;
-    *simple = flag(!changes);
-  });
 }
 
 }  // namespace vorn::geometry
