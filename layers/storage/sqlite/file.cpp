@@ -500,11 +500,17 @@ OpenedFile openFile(const std::string& path) {
   }
 }
 
-void closeFile(sqlite3* database, sqlite3_file* file) noexcept {
-  // SQLite does not use this lock in WAL mode, and releases it when it has closed the file.
-  const auto isAnotherClosing = [&] { return file->pMethods->xLock(file, SQLITE_LOCK_RESERVED) == SQLITE_BUSY; };
-  for (int waits = 0; file && isAnotherClosing() && waitForTurn(nullptr, waits);) ++waits;
+void closeFile(sqlite3* database, sqlite3_file* withSharedIndex) noexcept {
+  // Clients take turns by locking the log, which they all share until the last one has closed the file. SQLite's own
+  // locks won't do, because it releases them one after the other, and a turn must outlast them all. It has no locks on
+  // the log, so closing this descriptor releases none.
+  const int log =
+      withSharedIndex ? open(sqlite3_filename_wal(sqlite3_db_filename(database, "main")), O_RDONLY | O_CLOEXEC) : -1;
+  const auto isAnotherClosing = [&] { return flock(log, LOCK_EX | LOCK_NB) && errno == EWOULDBLOCK; };
+  for (int waits = 0; isAnotherClosing() && waitForTurn(nullptr, waits);) ++waits;
   sqlite3_close_v2(database);
+  flock(log, LOCK_UN);  // a process that was forked meanwhile has the descriptor, too
+  close(log);
 }
 
 namespace {

@@ -26,7 +26,7 @@ struct OpenedFile {
 };
 // Both throw a Failure with a message, and wait like a write. A file that is rejected is left unchanged.
 OpenedFile openFile(const std::string& path);
-// First waits while another client closes the file. If both did so at once, SQLite would leave the log as it is,
+// First waits while another client closes the file. If both did so at once, SQLite could leave the log as it is,
 // because it writes the log back only for a client that has the file to itself.
 void closeFile(sqlite3* database, sqlite3_file* withSharedIndex) noexcept;
 // Throws error::DatasetExists if anything is at the path.
