@@ -319,7 +319,7 @@ Connection::~Connection() {
     *kept = {};
   // The owner has flushed any buffered rows. Closing rolls back an uncommitted transaction.
   forgetIdleStatements();
-  closeFile(database_, fileWithSharedIndex_);
+  closeFile(database_);
 }
 
 Statement Connection::prepare(std::string_view sql) {

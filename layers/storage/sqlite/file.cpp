@@ -500,56 +500,51 @@ OpenedFile openFile(const std::string& path) {
   }
 }
 
-void closeFile(sqlite3* database, sqlite3_file* withSharedIndex) noexcept {
-  // Clients take turns by locking the log, which they all share until the last one has closed the file. SQLite's own
-  // locks won't do, because it releases them one after the other, and a turn must outlast them all. It has no locks on
-  // the log, so closing this descriptor releases none.
-  const int log =
-      withSharedIndex ? open(sqlite3_filename_wal(sqlite3_db_filename(database, "main")), O_RDONLY | O_CLOEXEC) : -1;
-  const auto isAnotherClosing = [&] { return flock(log, LOCK_EX | LOCK_NB) && errno == EWOULDBLOCK; };
-  for (int waits = 0; isAnotherClosing() && waitForTurn(nullptr, waits);) ++waits;
+namespace {
+
+// Clients that lock the same file or folder take turns. It must not be a file on which SQLite has locks, because
+// closing the descriptor would release them.
+class Turn {
+ public:
+  // Takes over the descriptor, which is -1 if the file could not be opened.
+  explicit Turn(int descriptor) noexcept : descriptor_(descriptor) {
+    const auto lock = [&] { return TEMP_FAILURE_RETRY(flock(descriptor_, LOCK_EX | LOCK_NB)) ? errno : 0; };
+    for (int waits = 0; (problem_ = lock()) == EWOULDBLOCK && waitForTurn(nullptr, waits);) ++waits;
+  }
+  ~Turn() {
+    if (isHeld()) flock(descriptor_, LOCK_UN);  // a process that was forked meanwhile has the descriptor, too
+    if (descriptor_ >= 0) close(descriptor_);
+  }
+  Turn(const Turn&) = delete;
+  Turn& operator=(const Turn&) = delete;
+
+  // Both are false if there is no descriptor, or if the file system has no such locks.
+  bool isHeld() const noexcept { return !problem_; }
+  bool isHeldByAnother() const noexcept { return problem_ == EWOULDBLOCK; }
+
+ private:
+  const int descriptor_;
+  int problem_;  // an errno value
+};
+
+}  // namespace
+
+void closeFile(sqlite3* database) noexcept {
+  if (!database) return;
+  // The turn is a lock on the log, which exists until the last client has closed the file. SQLite releases its own
+  // locks too early. Users without write access cannot open the log here, and do not wait: they could not write it
+  // back.
+  const Turn turn(open(sqlite3_filename_wal(sqlite3_db_filename(database, "main")), O_RDWR | O_CLOEXEC));
   sqlite3_close_v2(database);
-  flock(log, LOCK_UN);  // a process that was forked meanwhile has the descriptor, too
-  close(log);
 }
 
 namespace {
-
-// Those who create files in a folder take turns. The lock is on the folder itself, so it leaves no file behind, and
-// closing its descriptor releases none of SQLite's locks.
-class CreatorsTurn {
- public:
-  explicit CreatorsTurn(const std::filesystem::path& folder)
-      : folder_(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC)) {
-    int waits = 0;
-    while (!(isHeld_ = flock(folder_, LOCK_EX | LOCK_NB) == 0) && (errno == EWOULDBLOCK || errno == EINTR)) {
-      if (waitForTurn(nullptr, waits++)) continue;
-      close(folder_);
-      throwPathError(error::LockRefused, "Another process is creating a file in the folder", folder);
-    }
-  }
-  ~CreatorsTurn() {
-    if (isHeld_) flock(folder_, LOCK_UN);  // a process that was forked meanwhile has the descriptor, too
-    if (folder_ >= 0) close(folder_);
-  }
-  CreatorsTurn(const CreatorsTurn&) = delete;
-  CreatorsTurn& operator=(const CreatorsTurn&) = delete;
-
-  // False if the folder cannot be read, or is on a file system without such locks.
-  bool isHeld() const noexcept { return isHeld_; }
-  // Makes new names survive a power failure. Not every file system can do this, so failures are ignored, as in SQLite.
-  void syncFolder() const noexcept { fsync(folder_); }
-
- private:
-  const int folder_;
-  bool isHeld_ = false;
-};
 
 constexpr const char* kLogSuffixes[] = {"-wal", "-shm", "-journal"};
 
 // A log left by a deleted file of the same name would be applied to the new file. Only the creator whose turn it is may
 // remove it, and only while there is no file: otherwise it can be the log of a file that is in use.
-void removeOldLogs(const std::string& path, const CreatorsTurn& turn) {
+void removeOldLogs(const std::string& path, const Turn& turn) {
   for (const char* suffix : kLogSuffixes) {
     const std::string log = path + suffix;
     if (isWorkspaceFile(log))
@@ -575,7 +570,10 @@ void createFile(const std::string& path, std::string_view content) {
     throwPathError(error::DatabaseError,
                    isLackOfSpace(cause) ? "The disk is full" : std::generic_category().message(cause), path);
   };
-  const CreatorsTurn turn(folder);
+  const int folderDescriptor = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+  const Turn turn(folderDescriptor);
+  if (turn.isHeldByAnother())
+    throwPathError(error::LockRefused, "Another process is creating a file in the folder", folder);
   if (struct stat existing{}; !lstat(path.c_str(), &existing)) requireNone(EEXIST);
   // The file is built under another name, so that an incomplete file never appears at the path. Only the creator whose
   // turn it is uses the first name, which no user would choose. A file that has it was left by a creator that was
@@ -588,7 +586,8 @@ void createFile(const std::string& path, std::string_view content) {
   requireNone(writeAndSync(draft, content));
   removeOldLogs(path, turn);
   requireNone(publishNewFile(draft, path));
-  turn.syncFolder();
+  // Makes the new name survive a power failure. Not every file system can do this, so a failure is ignored.
+  fsync(folderDescriptor);
 }
 
 }  // namespace vorn::storage

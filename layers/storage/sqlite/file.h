@@ -28,7 +28,7 @@ struct OpenedFile {
 OpenedFile openFile(const std::string& path);
 // First waits while another client closes the file. If both did so at once, SQLite could leave the log as it is,
 // because it writes the log back only for a client that has the file to itself.
-void closeFile(sqlite3* database, sqlite3_file* withSharedIndex) noexcept;
+void closeFile(sqlite3* database) noexcept;
 // Throws error::DatasetExists if anything is at the path.
 void createFile(const std::string& path, std::string_view content = emptyOlderFile());
 
