@@ -162,6 +162,8 @@ TEST(GeometryEditingTest, SplittingWhereAPartEndsCutsTheLineThatPassesThere) {
   const WKSPoint junction{512363.5200, 5403227.4197};
   const Points lane{{8.540117, 47.370109}, {8.541213, 47.370414}},
       laneBeside{{8.539806, 47.369921}, {8.542381, 47.370637}};
+  const Points avenue{{8.5401173, 47.3701094}, {8.5412138, 47.3704147}},
+      sideStreet{{8.5406038, 47.3702449}, {8.5409526, 47.3698317}};
   const struct {
     std::vector<Points> parts;
     WKSPoint place;
@@ -170,7 +172,8 @@ TEST(GeometryEditingTest, SplittingWhereAPartEndsCutsTheLineThatPassesThere) {
                {{{away, junction}, {from, to}}, junction, 3},
                {{{from, to, away, junction}, {to, {512417.3342, 5403290.1885}}}, junction, 3},
                {{{from, to}, {junction, away}}, away, 2},  // nothing else passes there
-               {{lane, laneBeside}, lane[0], 2}};          // ten metres from the other lane
+               {{lane, laneBeside}, lane[0], 2},           // ten metres from the other lane
+               {{avenue, sideStreet}, sideStreet[0], 3}};
   for (const auto& [parts, place, expectedParts] : cases)
     for (const bool project : {false, true}) {
       const auto street = newGeometry(vornGeometryPolyline);

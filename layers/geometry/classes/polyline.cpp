@@ -86,9 +86,11 @@ class Polyline final
       if (found.empty()) return;
       // The nearest location may be the end of a part, where nothing is cut. If that part ends on the line, then the
       // line passes there as well, apart from rounding errors. The tolerance alone may reach too far, since the unit
-      // may be a degree.
+      // may be a degree. Without a coordinate system, allow for degrees with seven decimals: 20,000 times roundingOf is
+      // still only some ten centimetres.
       const double nearest = std::ranges::min(found, {}, &LinePosition::distance).distance;
-      reach = std::min(reach, nearest + std::min(toleranceOf(core_), 100 * roundingOf(core_)));
+      const double rounding = (core_.reference ? 100 : 20'000) * roundingOf(core_);
+      reach = std::min(reach, nearest + std::min(toleranceOf(core_), rounding));
       found = locationsNear(core_.shape, place, reach);
       std::ranges::sort(found, {}, &LinePosition::distance);
       for (const LinePosition& location : found) {
