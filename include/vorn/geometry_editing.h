@@ -70,8 +70,10 @@ struct ISimplify : IUnknown {
 struct IPolygonTopology : Unused<ISimplify, 6, 25> {
   static constexpr Guid iid{"6ABA2E62-630E-4D93-86CA-3D397C28CF44"};
   // Returns the pieces, with the largest last. There are none if the line does not divide the polygon.
-  // A vertex of the line that is within ten XY tolerances of the border counts as being on it.
-  // Z and M are interpolated at the cut, and are the same on both sides.
+  // The line must be in the polygon's coordinate system. A vertex of the line that is within ten XY tolerances of the
+  // border counts as being on it.
+  // Z and M are interpolated at the cut, and are the same on both sides. But along a closed line inside the polygon,
+  // there are none to interpolate from, and they are NaN: take the Zs from IZSurface.
   virtual HRESULT Cut(IPolyline* cutter, IGeometryCollection** pieces) noexcept = 0;
 };
 struct ITopologyFlag : IUnknown {
