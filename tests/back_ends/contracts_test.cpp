@@ -2,8 +2,11 @@
 #include <gmock/gmock.h>
 
 #include <vorn/atomic_changes.h>
+#include <vorn/attachment_manager.h>
+#include <vorn/attachment_tables.h>
 #include <vorn/cursors.h>
 #include <vorn/data_statistics.h>
+#include <vorn/name_mappings.h>
 #include <vorn/record_sets.h>
 #include <vorn/selections.h>
 #include <vorn/statistics.h>
@@ -19,6 +22,7 @@
 #include "edit_sessions/sessions.h"
 #include "platform/values/variant.h"
 #include "schema/samples.h"
+#include "support/class_stubs.h"
 #include "support/overlay.h"
 
 namespace vorn::stored {
@@ -319,6 +323,36 @@ TEST_F(BackEndTest, AnUndoThatFailsMidwayChangesNothing) {
   EXPECT_EQ(heightsOf(tableOf(session)), (Heights{{1, 20}, {2, 20}}));
   EXPECT_EQ(session->UndoEditOperation(), S_OK) << lastError();
   EXPECT_EQ(heightsOf(tableOf(session)), (Heights{{1, 10}, {2, 10}}));
+}
+
+// --- Relationship classes ------------------------------------------------------------------------
+
+// It is registered, but its database has no relationship classes.
+class UnrelatedTable final
+    : public Implements<UnrelatedTable, ClassStubs<IObjectClass>, Refuse<IClassAttachments>, Extends<WrappedTable>> {
+ public:
+  static constexpr ClassInfo about{.name = u"UnrelatedTable"};
+  explicit UnrelatedTable(const Ref<ITable>& table) : Implements(table, Wrapping()) {}
+  HRESULT get_ObjectClassID(int32_t* id) noexcept override { return answer(id, 1); }
+  HRESULT get_AliasName(BSTR* name) noexcept override { return get_Name(name); }
+  HRESULT get_RelationshipClasses(int32_t, IEnumRelationshipClass**) noexcept override { return E_NOTIMPL; }
+};
+
+TEST_F(BackEndTest, TablesNeedNotSupportRelationshipClasses) {
+  const WorkspaceOf<UnrelatedTable> limited(workspace_);
+  const auto trees = openTable(workspace_, u"Trees");
+  const auto session = newSession(trees);
+  setHeights(tableOf(session), among({2}), 20);
+  EXPECT_EQ(session->StopEditing(VARIANT_TRUE), S_OK) << lastError();
+  EXPECT_EQ(heightsOf(trees_), (Heights{{1, 1}, {2, 20}}));
+
+  VARIANT_BOOL has = VARIANT_TRUE;
+  EXPECT_EQ(create<IAttachmentStorageAdmin>(CLSID_AttachmentManager)->HasAttachments(trees.get(), &has), S_OK);
+  EXPECT_FALSE(has);
+
+  const auto mappings = create<INameMappingEdit>(CLSID_NameMappings);
+  check(mappings->Add(nameIn(workspace_, u"Trees").get(), -1));
+  EXPECT_EQ(mappings->AddRelated(workspace_.get()), S_OK) << lastError();
 }
 
 // --- Rows ----------------------------------------------------------------------------------------

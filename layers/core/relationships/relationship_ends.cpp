@@ -82,7 +82,7 @@ Ref<IUnknown> classOfRow(IUnknown* row) {
 
 std::vector<Ref<IRelationshipClass>> relationshipClassesOf(IObjectClass& objectClass) {
   Ref<IEnumRelationshipClass> classes;
-  check(objectClass.get_RelationshipClasses(vornRelRoleAny, classes.out()));
+  if (!isSupported(objectClass.get_RelationshipClasses(vornRelRoleAny, classes.out()))) return {};
   std::vector<Ref<IRelationshipClass>> list;
   std::set<int32_t> ids;
   for (Ref<IRelationshipClass> each; classes && fetched(classes->Next(each.out()));)

@@ -21,7 +21,7 @@ bool isSameClass(IUnknown* first, IUnknown* second);
 Ref<IUnknown> classOfRow(IUnknown* row);
 
 // Returns the relationship classes in which a class takes part. IObjectClass::get_RelationshipClasses lists one that is
-// related to itself for each end; here it is listed once.
+// related to itself for each end; here it is listed once. A back end's table that does not support them has none.
 std::vector<Ref<IRelationshipClass>> relationshipClassesOf(IObjectClass& objectClass);
 
 // Returns the end at which a row stands; origin if the class is related to itself. The row's class may be another

@@ -164,7 +164,7 @@ void NameMappings::addRelationshipClassesFrom(IUnknown* origin) {
   const auto objectClass = query<IObjectClass>(origin);
   if (!objectClass) return;
   Ref<IEnumRelationshipClass> relationshipClasses;
-  check(objectClass->get_RelationshipClasses(vornRelRoleOrigin, relationshipClasses.out()));
+  if (!isSupported(objectClass->get_RelationshipClasses(vornRelRoleOrigin, relationshipClasses.out()))) return;
   for (Ref<IRelationshipClass> each; relationshipClasses && fetched(relationshipClasses->Next(each.out()));) {
     const auto destination = queryOrThrow<IDataset>(ask(*each, &IRelationshipClass::get_DestinationClass));
     if (find(ask(*destination, &IDataset::get_Name).view(), ask(*destination, &IDataset::get_Type)))

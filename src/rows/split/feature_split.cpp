@@ -8,6 +8,7 @@
 #include <vorn/feature_edits.h>
 #include <vorn/relationship_internals.h>
 
+#include "core/errors.h"
 #include "core/names/dataset_name.h"
 #include "core/tables/changed_shape.h"
 #include "core/workspace/workspaces.h"
@@ -213,7 +214,8 @@ bool mustKeepIdentity(ITable* table) {
 // The parts of a composite feature cannot be duplicated in a feature service.
 bool IsServiceSplitAllowed(IFeature& feature) {
   Ref<IEnumRelationshipClass> classes;
-  check(ask(feature, &IObject::get_Class)->get_RelationshipClasses(vornRelRoleOrigin, classes.out()));
+  const auto featureClass = ask(feature, &IObject::get_Class);
+  if (!isSupported(featureClass->get_RelationshipClasses(vornRelRoleOrigin, classes.out()))) return true;
   for (Ref<IRelationshipClass> each; classes && fetched(classes->Next(each.out()));)
     if (const auto withPolicy = query<IRelationshipClass4>(each);
         withPolicy && ask(*withPolicy, &IRelationshipClass4::get_SplitPolicy) == vornRSPDuplicateRelated &&
