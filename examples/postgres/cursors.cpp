@@ -34,6 +34,7 @@ class Cursor final : public TableCursor {
   Cursor(Ref<Table> table, Condition condition, bool canWrite)
       : TableCursor(std::move(table)), condition_(std::move(condition)), canWrite_(canWrite) {
     page_ = table_->readFirst(condition_, kPageSize);
+    counts_ = table_->writeCounts();
     for (int i = 0; i < page_.count(); ++i) ids_.push_back(table_->idAt(page_, i));
     pageEnd_ = ids_.size();
     const std::set<int64_t> known(ids_.begin(), ids_.end());
@@ -78,17 +79,16 @@ class Cursor final : public TableCursor {
   static constexpr size_t kPageSize = 250;
 
   // Reads the next page if the current one is used up or outdated. An outdated one is replaced by only as many rows as
-  // were used of it, because the client may be writing after each row, or the line may be so slow that a full page is
-  // outdated when it arrives. After that, each page that is used up in time is followed by one of twice its size.
+  // were used of it, because the client may be writing after each row, or need more than a second for a full page.
+  // After that, each page that is used up in time is followed by one of twice its size.
   void updatePage() {
-    const TableWriteCounts counts = table_->writeCounts();
-    const bool isOutdated = counts != counts_;
+    const bool isOutdated = table_->writeCounts() != counts_;
     if (!isOutdated && position_ < pageEnd_) return;
     pageSize_ = isOutdated ? std::max(next_, 1) : std::min(2 * pageSize_, kPageSize);
     pageEnd_ = std::min(position_ + pageSize_, ids_.size());
     page_ = table_->read(std::span(ids_).subspan(position_, pageEnd_ - position_));
     next_ = 0;
-    counts_ = counts;
+    counts_ = table_->writeCounts();
   }
   void requireCurrent() const {
     if (!canWrite_) throw Failure{error::CursorOperationNotSupported, "The cursor is read-only."};
@@ -100,7 +100,7 @@ class Cursor final : public TableCursor {
   std::vector<int64_t> ids_;
   size_t position_ = 0, pageEnd_ = 0;  // indexes of ids_
   size_t pageSize_ = kPageSize;
-  TableWriteCounts counts_ = table_->writeCounts();  // before the page was read
+  TableWriteCounts counts_ = table_->writeCounts();  // when the page had arrived, see Table::writeCounts
   Rows page_;
   int next_ = 0;  // in the page
   Ref<IRow> current_;

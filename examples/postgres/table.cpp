@@ -286,7 +286,9 @@ HRESULT Table::get_Extent(IEnvelope** extent) noexcept {
   });
 }
 
-// Other clients may write at any time, so no row that was read ahead is returned after more than a second.
+// Other clients may write at any time, so the counts grow every second, and cursors then read the rest of their page
+// again. They take the counts when a page has arrived, because over a slow line it would be outdated at once otherwise.
+// So the rows that they return may be older than a second, by the time that their page took to arrive.
 TableWriteCounts Table::writeCounts() {
   const auto now = std::chrono::steady_clock::now().time_since_epoch();
   const auto [all, rollbacks] = connection_->changes();
