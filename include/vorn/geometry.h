@@ -260,8 +260,8 @@ struct ILength3D : IUnknown {
 };
 
 // The paths of a polyline or the rings of a polygon. Parts can only be appended: pass null for `before` and
-// `after`. An empty geometry becomes Z-aware or M-aware if its first part is. A bad index, or a part of the wrong
-// type, fails with E_INVALIDARG.
+// `after`. An empty geometry becomes Z-aware or M-aware if its first part is, and takes over the part's spatial
+// reference if it has none. A bad index, or a part of the wrong type, fails with E_INVALIDARG.
 struct IGeometryCollection : IUnknown {
   static constexpr Guid iid{"C801565E-99CA-11D0-82F7-0000F8034032"};
   virtual HRESULT get_GeometryCount(int32_t* count) noexcept = 0;

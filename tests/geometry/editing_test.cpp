@@ -270,13 +270,15 @@ Ref<IGeometry> stored(const Ref<IGeometry>& area) {
   check(area->SnapToSpatialReference());
   return area;
 }
+// Makes a new polygon of the parts of both.
 Ref<IGeometry> joined(const Ref<IGeometry>& area, const Ref<IGeometry>& other) {
-  const auto both = clone(area);
-  for (int32_t i = 0; i < get(other, &IGeometryCollection::get_GeometryCount); ++i) {
-    Ref<IGeometry> ring;
-    check(query<IGeometryCollection>(other)->get_Geometry(i, ring.out()));
-    check(query<IGeometryCollection>(both)->AddGeometry(ring.get(), nullptr, nullptr));
-  }
+  const auto both = newGeometry(vornGeometryPolygon);
+  for (const auto& each : {area, other})
+    for (int32_t i = 0; i < get(each, &IGeometryCollection::get_GeometryCount); ++i) {
+      Ref<IGeometry> ring;
+      check(query<IGeometryCollection>(each)->get_Geometry(i, ring.out()));
+      check(query<IGeometryCollection>(both)->AddGeometry(ring.get(), nullptr, nullptr));
+    }
   check(query<IPolygon>(both)->SimplifyPolygon());
   return stored(both);
 }
@@ -339,6 +341,59 @@ TEST(GeometryEditingTest, PartsOfACutParcelAreJoinedToItsNeighboursWithoutGaps) 
     EXPECT_EQ(partsOf(allAgain).size(), 1u) << round;
     EXPECT_NEAR(get(allAgain, &ICurve::get_Length), get(polygon(around), &ICurve::get_Length), 0.01) << round;
   }
+}
+
+// Some corners are closer to each other, or to the other side of a sharp corner, than the tolerance.
+TEST(GeometryEditingTest, NeighboursWithCloseCornersAreJoinedWithoutGaps) {
+  const struct {
+    Points area, neighbour;
+  } cases[] = {{{{512346.9472, 5403211.2957},
+                 {512347.4009, 5403228.4192},
+                 {512347.4007, 5403228.4197},
+                 {512347.4009, 5403228.4200},
+                 {512349.6523, 5403251.3957},
+                 {512316.4183, 5403251.1957}},
+                {{512349.6523, 5403251.3957},
+                 {512347.4009, 5403228.4200},
+                 {512347.4007, 5403228.4197},
+                 {512347.4009, 5403228.4192},
+                 {512346.9472, 5403211.2957},
+                 {512378.0183, 5403212.3957}}},
+               {{{512352.7175, 5403216.2860},
+                 {512315.8542, 5403225.9377},
+                 {512315.9560, 5403226.3183},
+                 {512352.7087, 5403216.2883}},
+                {{512315.8542, 5403225.9377},
+                 {512352.7175, 5403216.2860},
+                 {512377.3411, 5403199.1490},
+                 {512342.7918, 5403187.9755}}}};
+  for (const auto& [area, neighbour] : cases)
+    EXPECT_EQ(partsOf(joined(stored(polygon(area)), stored(polygon(neighbour)))).size(), 1u) << area.size();
+}
+
+TEST(GeometryEditingTest, NeighbouringCellsOfACoarseGridStayApart) {
+  const auto houses = shape(vornGeometryPolygon, {square(512300, 5403200, 10), square(512311, 5403200, 10)});
+  const auto metres = reference(kUtm32);
+  check(query<ISpatialReferenceResolution>(metres)->put_XYResolution(1));
+  check(houses->putref_SpatialReference(metres.get()));
+  check(query<IPolygon>(houses)->SimplifyPolygon());
+  EXPECT_EQ(partsOf(houses).size(), 2u);
+}
+
+TEST(GeometryEditingTest, CornersWhereBordersCrossGetHeights) {
+  const auto heightAt = [](double y) { return (y - 5403190.4) / 3 + 70; };
+  const auto parcel = [&](double x, double shift) {
+    const WKSPoint north{512346.7183 + shift, 5403231.7126}, south{512347.1364 - shift, 5403190.4};
+    std::vector<Vertex> corners;
+    for (const auto& [cornerX, y] : {north, south, {x, south.Y}, {x, north.Y}})
+      corners.push_back({cornerX, y, heightAt(y)});
+    return stored(withZs(vornGeometryPolygon, corners));
+  };
+  const auto both = joined(parcel(512310.3, 0.003), parcel(512380.7, -0.003));
+  const Points corners = pointsOf(both);
+  const std::vector<double> heights = zsOf(both);
+  EXPECT_GT(corners.size(), 8u);
+  for (size_t i = 0; i < corners.size(); ++i) EXPECT_NEAR(heights[i], heightAt(corners[i].Y), 0.001);
 }
 
 TEST(GeometryEditingTest, AValidPolygonChangesOnlyIfPartsCanBeJoined) {

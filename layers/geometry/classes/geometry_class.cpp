@@ -114,8 +114,9 @@ double roundingOf(const GeometryCore& core) {
 }
 
 void simplify(GeometryCore& core) {
+  // Rounding to the grid moves a corner by up to 0.71 of its steps off the border.
   const double rounding = roundingOf(core);
-  core.modified |= simplify(core.shape, core.reference ? std::max(toleranceOf(core) / 2, 2 * rounding) : rounding);
+  core.modified |= simplify(core.shape, core.reference ? std::max(toleranceOf(core) / 2, 0.75 * rounding) : rounding);
 }
 
 HRESULT isSimple(const GeometryCore& core, int32_t* reason, VARIANT_BOOL* simple) noexcept {

@@ -125,11 +125,14 @@ class PartClass : public CurveClass<Self, kType, Main, IGeometryCollection, ISeg
   HRESULT AddGeometry(IGeometry* part, const VARIANT* before, const VARIANT* after) noexcept override {
     return attempt<IGeometryCollection>([&] {
       requireNoPosition(before, after);
-      const Shape& other = coreOf(part).shape;
+      const GeometryCore& added = coreOf(part);
+      const Shape& other = added.shape;
       if (other.type != (this->shape().hasRings() ? vornGeometryRing : vornGeometryPath))
         throw Failure(E_INVALIDARG, u"A polygon's part must be a ring, and a polyline's a path.");
-      // An empty geometry inherits Z and M awareness from its first part, so that split pieces keep those values.
+      // An empty geometry inherits Z and M awareness from its first part, so that split pieces keep those values. It
+      // also inherits the spatial reference, without which its parts are not joined within the XY tolerance.
       if (this->shape().isEmpty()) {
+        if (!this->core_.reference) this->core_.reference = added.reference;
         this->shape().setZAware(this->shape().hasZ || other.hasZ);
         this->shape().setMAware(this->shape().hasM || other.hasM);
       }

@@ -7,6 +7,7 @@
 #include <unordered_set>
 
 #include "geometry/shapes/measure.h"
+#include "geometry/shapes/near_sides.h"
 
 namespace vorn::geometry {
 namespace {
@@ -62,25 +63,14 @@ namespace {
 using AddedVertices = std::unordered_map<WKSPoint, std::optional<Measures>, PointHash>;
 
 void measureOnBoundary(AddedVertices& added, const Shape& polygon) {
-  std::vector<AddedVertices::value_type*> byX;
-  for (auto& vertex : added) byX.push_back(&vertex);
-  const auto xOf = [](const AddedVertices::value_type* vertex) { return vertex->first.X; };
-  std::ranges::sort(byX, {}, xOf);
+  std::vector<WKSPoint> places;
+  for (const auto& [place, values] : added) places.push_back(place);
   const WKSEnvelope bounds = boundsOf(polygon);
-  const double error = 1e-14 * std::max({-bounds.XMin, -bounds.YMin, bounds.XMax, bounds.YMax});
-  for (size_t part = 0; part < polygon.partCount(); ++part)
-    for (size_t i = polygon.part(part).begin + 1; i < polygon.part(part).end; ++i) {
-      const WKSPoint a = polygon.points[i - 1], b = polygon.points[i];
-      const double length = distance(a, b), last = std::max(a.X, b.X) + error;
-      for (auto at = std::ranges::lower_bound(byX, std::min(a.X, b.X) - error, {}, xOf);
-           at != byX.end() && xOf(*at) <= last; ++at) {
-        const WKSPoint place = (*at)->first;
-        const double before = distance(a, place), after = distance(place, b);
-        // A vertex beside the segment makes the way longer.
-        if (!(*at)->second && before + after <= length + error)
-          (*at)->second = between(polygon.measuresAt(i - 1), polygon.measuresAt(i), before / (before + after));
-      }
-    }
+  const double rounding = 1e-12 * std::max({-bounds.XMin, -bounds.YMin, bounds.XMax, bounds.YMax});
+  forEachNearSide(polygon, places, rounding, [&](size_t side, size_t i, const Nearest& nearest) {
+    std::optional<Measures>& values = added.at(places[i]);
+    if (!values) values = between(polygon.measuresAt(side), polygon.measuresAt(side + 1), nearest.ratio);
+  });
 }
 
 // Interpolates along the ring between the vertices that have values.

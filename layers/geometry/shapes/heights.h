@@ -13,9 +13,9 @@ bool hasVerticalSegments(const Shape& shape) noexcept;
 // three vertices with a Z, or if they are collinear in X and Y.
 bool takeZsFromPlane(Shape& shape, const Shape& source);
 
-// Gives a Z and an M to the vertices that cutting a polygon has added to its pieces. On the polygon's boundary, they
-// are interpolated on the segment that was cut, and inside the polygon along the cut. A vertex has the same values in
-// every piece.
+// Gives a Z and an M to the vertices that cutting a polygon has added to its pieces, or that rebuilding it has added
+// where its rings cross. On the polygon's boundary, they are interpolated on the segment that was cut, and inside the
+// polygon along the cut. A vertex has the same values in every piece.
 void interpolateAtCut(std::span<Shape> pieces, const Shape& polygon);
 
 }  // namespace vorn::geometry

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 #include <tuple>
 
 #include "geometry/shapes/measure.h"
+#include "geometry/shapes/point_index.h"
 
 namespace vorn::geometry {
 
@@ -18,26 +18,18 @@ Nearest nearestOnSegment(WKSPoint a, WKSPoint b, WKSPoint point) {
   return nearest;
 }
 
-// Compares each side only with the vertices beside it, which are sorted along the longer axis of their bounds.
 void forEachNearSide(const Shape& shape, std::span<const WKSPoint> vertices, double tolerance, const VisitNear& visit) {
-  const WKSEnvelope bounds = boundsOf(vertices);
-  const bool isWide = bounds.XMax - bounds.XMin > bounds.YMax - bounds.YMin;
-  const auto along = isWide ? &WKSPoint::X : &WKSPoint::Y, across = isWide ? &WKSPoint::Y : &WKSPoint::X;
-  std::vector<size_t> sorted(vertices.size());
-  std::iota(sorted.begin(), sorted.end(), size_t{0});
-  const auto placeOf = [&](size_t vertex) { return vertices[vertex].*along; };
-  std::ranges::sort(sorted, {}, placeOf);
+  PointIndex index(vertices);
   for (size_t part = 0; part < shape.partCount(); ++part)
     for (size_t side = shape.part(part).begin; side + 1 < shape.part(part).end; ++side) {
       const WKSPoint a = shape.points[side], b = shape.points[side + 1];
-      const auto [first, last] = std::minmax(a.*along, b.*along);
-      const auto [low, high] = std::minmax(a.*across, b.*across);
-      for (auto i = std::ranges::lower_bound(sorted, first - tolerance, {}, placeOf);
-           i != sorted.end() && placeOf(*i) <= last + tolerance; ++i) {
-        const WKSPoint vertex = vertices[*i];
-        if (vertex.*across < low - tolerance || vertex.*across > high + tolerance) continue;
-        const Nearest nearest = nearestOnSegment(a, b, vertex);
-        if (nearest.distance <= tolerance) visit(side, *i, nearest);
+      const auto [west, east] = std::minmax(a.X, b.X);
+      const auto [south, north] = std::minmax(a.Y, b.Y);
+      const GeosGeometry beside =
+          rectangleToGeos({west - tolerance, south - tolerance, east + tolerance, north + tolerance});
+      for (const size_t vertex : index.within(beside.get())) {
+        const Nearest nearest = nearestOnSegment(a, b, vertices[vertex]);
+        if (nearest.distance <= tolerance) visit(side, vertex, nearest);
       }
     }
 }

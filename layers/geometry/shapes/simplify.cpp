@@ -1,9 +1,11 @@
 #include "geometry/shapes/simplify.h"
 
 #include <algorithm>
+#include <unordered_map>
 #include <unordered_set>
 
 #include "geometry/shapes/geos.h"
+#include "geometry/shapes/heights.h"
 #include "geometry/shapes/measure.h"
 #include "geometry/shapes/near_sides.h"
 
@@ -35,37 +37,72 @@ bool filterPoints(Shape& shape, size_t least, Keep&& keep) {
   return true;
 }
 
-// Makes the common borders of rings the same to the last digit: unites vertices of different rings that are within the
-// tolerance of each other, and gives a side a vertex wherever one of another ring is within the tolerance of it.
+// Returns the places of the vertices, each once.
+std::vector<WKSPoint> placesOf(const Shape& shape) {
+  std::vector<WKSPoint> places = shape.points;
+  std::ranges::sort(places, {}, [](WKSPoint place) { return std::pair(place.X, place.Y); });
+  places.erase(std::unique(places.begin(), places.end()), places.end());
+  return places;
+}
+
+// Makes common borders the same to the last digit: unites places that are within the tolerance of each other, and gives
+// a side a vertex at each other place within the tolerance of it.
 Shape withCommonVertices(Shape shape, double tolerance) {
   if (shape.breaks.empty()) return shape;
-  const auto areNear = [&](size_t a, size_t b) { return distance(shape.points[a], shape.points[b]) <= tolerance; };
-  const auto ringOf = [&](size_t i) { return std::ranges::upper_bound(shape.breaks, i); };
-  std::vector<WKSPoint> united = shape.points;
-  bool haveCommonBorders = false;
-  forEachNearSide(shape, shape.points, tolerance, [&](size_t side, size_t i, const Nearest&) {
-    if (ringOf(side) == ringOf(i)) return;
-    haveCommonBorders = true;
-    if (side < i && areNear(side, i)) united[i] = united[side];
-  });
-  if (!haveCommonBorders) return shape;
-  shape.points = std::move(united);
+  const std::vector<WKSPoint> places = placesOf(shape);
+  const auto areNear = [&](WKSPoint a, WKSPoint b) { return distance(a, b) <= tolerance; };
+  std::unordered_map<WKSPoint, WKSPoint, PointHash> united;  // where to move each place that has others near it
   std::vector<AddedVertex> added;
-  forEachNearSide(shape, shape.points, tolerance, [&](size_t side, size_t i, const Nearest& nearest) {
-    if (ringOf(side) != ringOf(i) && !areNear(side, i) && !areNear(side + 1, i))
-      added.push_back({side, nearest.ratio, shape.points[i], shape.measuresAt(i)});
+  forEachNearSide(shape, places, tolerance, [&](size_t side, size_t i, const Nearest& nearest) {
+    const WKSPoint start = shape.points[side], end = shape.points[side + 1], place = places[i];
+    if (place == start) return;
+    if (areNear(start, place)) {
+      // A place that moves attracts no others, which would otherwise move farther than the tolerance.
+      if (united.try_emplace(start, start).first->second == start) united.try_emplace(place, start);
+    } else if (!areNear(end, place)) {
+      added.push_back({side, nearest.ratio, place});
+    }
   });
+  if (!united.empty()) {
+    for (WKSPoint& point : shape.points)
+      if (const auto found = united.find(point); found != united.end()) point = found->second;
+    return withCommonVertices(std::move(shape), tolerance);
+  }
+  const VertexMeasures measures(shape);
+  for (AddedVertex& vertex : added) vertex.measures = measures.at(vertex.point);
   return withVertices(shape, std::move(added));
+}
+
+// Returns the polygons that GEOS has made of these rings. New corners, where rings cross, get an interpolated Z and M.
+Shape rebuilt(const GEOSGeometry* geometry, const Shape& rings) {
+  Shape result = polygonsOf(geometry, rings);
+  interpolateAtCut({&result, 1}, rings);
+  return result;
+}
+
+// Returns true if the bounds of any two rings are within the tolerance of each other.
+bool areRingsNear(const Shape& shape, double tolerance) {
+  std::vector<WKSEnvelope> rings;
+  for (size_t part = 0; part < shape.partCount(); ++part) {
+    const auto [xMin, yMin, xMax, yMax] = boundsOf(shape.partPoints(part));
+    rings.push_back({xMin, yMin, xMax + tolerance, yMax + tolerance});
+  }
+  std::ranges::sort(rings, {}, &WKSEnvelope::XMin);
+  for (auto ring = rings.begin(); ring != rings.end(); ++ring)
+    for (auto next = ring + 1; next != rings.end() && next->XMin <= ring->XMax; ++next)
+      if (next->Intersects(*ring)) return true;
+  return false;
 }
 
 // Joins those parts of a valid polygon that only rounding errors separate. Returns false if there are none.
 bool joinParts(Shape& shape, double tolerance) {
+  if (!areRingsNear(shape, tolerance)) return false;
   const int parts = GEOSGetNumGeometries_r(geos(), toGeos(shape).get());
   if (parts < 2) return false;
   const Shape noded = withCommonVertices(shape, tolerance);
   if (noded == shape) return false;
   const GeosGeometry joined = repaired(toGeos(noded).get());
-  Shape result = polygonsOf(joined.get(), noded);
+  Shape result = rebuilt(joined.get(), noded);
   if (GEOSGetNumGeometries_r(geos(), joined.get()) >= parts || result.isEmpty()) return false;
   shape = std::move(result);
   return true;
@@ -84,7 +121,7 @@ bool simplifyRings(Shape& shape, double tolerance) {
     // inside.
     const GeosGeometry valid =
         shape.breaks.empty() ? own(GEOSMakeValid_r(geos(), geometry.get())) : repaired(geometry.get());
-    shape = polygonsOf(valid.get(), noded);
+    shape = rebuilt(valid.get(), noded);
     changed = true;
   }
   while (joinParts(shape, tolerance)) changed = true;

@@ -9,6 +9,7 @@
 #include "geometry/shapes/heights.h"
 #include "geometry/shapes/measure.h"
 #include "geometry/shapes/near_sides.h"
+#include "geometry/shapes/point_index.h"
 #include "platform/failure.h"
 
 namespace vorn::geometry {
@@ -182,38 +183,23 @@ std::vector<Shape> cutBy(const Shape& polygon, const Shape& line, double toleran
   const GeosGeometry cutter = snappedTo(sides, line, tolerance);
   const GeosGeometry areas = facesBetween(own(GEOSUnion_r(geos(), toGeos(sides).get(), cutter.get())));
 
-  struct Face {
-    Shape area;
-    GeosGeometry pointInside;
-  };
   const VertexMeasures given(polygon);
-  std::vector<Face> faces(GEOSGetNumGeometries_r(geos(), areas.get()));
-  const std::unique_ptr<GEOSSTRtree, void (*)(GEOSSTRtree*)> index(
-      GEOSSTRtree_create_r(geos(), 10), [](GEOSSTRtree* tree) { GEOSSTRtree_destroy_r(geos(), tree); });
-  if (!index) throwGeosFailure();
-  for (int i = 0; i < std::ssize(faces); ++i) {
-    faces[i].area = polygonsOf(GEOSGetGeometryN_r(geos(), areas.get(), i), given);
-    const auto [x, y] = pointInside(faces[i].area);
-    faces[i].pointInside = own(GEOSGeom_createPointFromXY_r(geos(), x, y));
-    run(GEOSSTRtree_insert_r, index.get(), faces[i].pointInside.get(), &faces[i]);
+  std::vector<Shape> faces;
+  std::vector<WKSPoint> places;  // one inside each face
+  for (int i = 0; i < GEOSGetNumGeometries_r(geos(), areas.get()); ++i) {
+    faces.push_back(polygonsOf(GEOSGetGeometryN_r(geos(), areas.get(), i), given));
+    places.push_back(pointInside(faces.back()));
   }
-  std::vector<const Face*> candidates;
-  candidates.reserve(faces.size());  // the callback must not throw
-  const auto addCandidate = [](void* face, void* list) {
-    static_cast<std::vector<const Face*>*>(list)->push_back(static_cast<const Face*>(face));
-  };
+  PointIndex index(places);
 
   std::vector<Shape> pieces;
   Shape untouched = polygon.emptyLike();
   for (int part = 0; part < GEOSGetNumGeometries_r(geos(), whole.get()); ++part) {
     const GEOSGeometry* area = GEOSGetGeometryN_r(geos(), whole.get(), part);
     const GeosPrepared prepared = prepare(area);
-    candidates.clear();
-    run(GEOSSTRtree_query_r, index.get(), area, addCandidate, &candidates);
     std::vector<Shape> within;
-    for (const Face* face : candidates)
-      if (checked(GEOSPreparedContains_r(geos(), prepared.get(), face->pointInside.get())))
-        within.push_back(face->area);
+    for (const size_t face : index.within(area))
+      if (checked(GEOSPreparedContains_r(geos(), prepared.get(), index.at(face)))) within.push_back(faces[face]);
     if (within.size() < 2)
       untouched.addParts(polygonsOf(area, given));
     else
