@@ -177,6 +177,21 @@ static void testLongResult(const std::string& settings, const Ref<ITable>& table
   expect(numbers == expected + "1000 ", "A search has returned other rows than those that are left.");
 }
 
+// A page cannot be read, because another client has renamed a column for a moment.
+static void testUnreadablePage(const std::string& settings, const Ref<ITable>& table) {
+  const auto other = openPostgres(settings);
+  Ref<ICursor> cursor;
+  Ref<IRow> row;
+  check(table->DeleteSearchedRows(nullptr));
+  check(other->ExecuteSQL(BString(u"INSERT INTO jobs (number) SELECT generate_series(1, 251)")));
+  check(table->Search(nullptr, VARIANT_FALSE, cursor.out()));
+  for (int number = 1; number <= 250; ++number) check(cursor->NextRow(row.out()));
+  check(other->ExecuteSQL(BString(u"ALTER TABLE jobs RENAME COLUMN number TO count")));
+  expect(failed(cursor->NextRow(row.out())), "A page without one of its columns was read.");
+  check(other->ExecuteSQL(BString(u"ALTER TABLE jobs RENAME COLUMN count TO number")));
+  expect(host::fetched(cursor->NextRow(row.out())), "A row was left out after a failure.");
+}
+
 // --- Buffered rows -------------------------------------------------------------------------------
 
 static void testBufferedRows(const std::string& settings, const Ref<ITable>& table) {
@@ -258,6 +273,7 @@ int main(int count, char** arguments) {
       for (const bool inArea : {false, true}) testSearchedRows(settings, table, deletes, inArea);
     testCreation(settings, workspace);
     testLongResult(settings, table);
+    testUnreadablePage(settings, table);
     testBufferedRows(settings, table);
   }
   testRestart(settings, arguments[2]);

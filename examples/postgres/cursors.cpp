@@ -85,8 +85,9 @@ class Cursor final : public TableCursor {
     const bool isOutdated = table_->writeCounts() != counts_;
     if (!isOutdated && position_ < pageEnd_) return;
     pageSize_ = isOutdated ? std::max(next_, 1) : std::min(2 * pageSize_, kPageSize);
-    pageEnd_ = std::min(position_ + pageSize_, ids_.size());
-    page_ = table_->read(std::span(ids_).subspan(position_, pageEnd_ - position_));
+    const size_t end = std::min(position_ + pageSize_, ids_.size());
+    page_ = table_->read(std::span(ids_).subspan(position_, end - position_));
+    pageEnd_ = end;
     next_ = 0;
     counts_ = table_->writeCounts();
   }
