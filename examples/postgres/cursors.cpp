@@ -30,7 +30,11 @@ class TableCursor : public Object<FeatureCursorBase> {
 class Cursor final : public TableCursor {
  public:
   Cursor(Ref<Table> table, std::vector<int64_t> ids, Condition condition)
-      : TableCursor(std::move(table)), condition_(std::move(condition)), canWrite_(false), ids_(std::move(ids)) {}
+      : TableCursor(std::move(table)),
+        condition_(std::move(condition)),
+        canWrite_(false),
+        ids_(std::move(ids)),
+        counts_(table_->writeCounts()) {}
   Cursor(Ref<Table> table, Condition condition, bool canWrite)
       : TableCursor(std::move(table)), condition_(std::move(condition)), canWrite_(canWrite) {
     page_ = table_->readFirst(condition_, kPageSize);
@@ -101,7 +105,7 @@ class Cursor final : public TableCursor {
   std::vector<int64_t> ids_;
   size_t position_ = 0, pageEnd_ = 0;  // indexes of ids_
   size_t pageSize_ = kPageSize;
-  TableWriteCounts counts_ = table_->writeCounts();  // when the page had arrived, see Table::writeCounts
+  TableWriteCounts counts_;  // when the page had arrived, see Table::writeCounts
   Rows page_;
   int next_ = 0;  // in the page
   Ref<IRow> current_;

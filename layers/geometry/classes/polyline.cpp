@@ -87,7 +87,7 @@ class Polyline final
       // The nearest location may be the end of a part, where nothing is cut. If that part ends on the line, then the
       // line passes there as well, apart from rounding errors. The tolerance alone may reach too far, since the unit
       // may be a degree. Without a coordinate system, allow for degrees with seven decimals: 20,000 times roundingOf is
-      // still only some ten centimetres.
+      // still at most 40 centimetres.
       const double nearest = std::ranges::min(found, {}, &LinePosition::distance).distance;
       const double rounding = (core_.reference ? 100 : 20'000) * roundingOf(core_);
       reach = std::min(reach, nearest + std::min(toleranceOf(core_), rounding));

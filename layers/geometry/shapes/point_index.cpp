@@ -15,8 +15,8 @@ PointIndex::PointIndex(std::span<const WKSPoint> points)
 std::span<const size_t> PointIndex::within(const GEOSGeometry* area) {
   found_.clear();
   const auto add = [](void* point, void* index) {
-    auto& [points, found, tree] = *static_cast<PointIndex*>(index);
-    found.push_back(static_cast<const GeosGeometry*>(point) - points.data());
+    auto& self = *static_cast<PointIndex*>(index);
+    self.found_.push_back(static_cast<const GeosGeometry*>(point) - self.points_.data());
   };
   run(GEOSSTRtree_query_r, tree_.get(), area, add, this);
   return found_;

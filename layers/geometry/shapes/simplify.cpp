@@ -57,7 +57,7 @@ Shape withCommonVertices(Shape shape, double tolerance) {
     const WKSPoint start = shape.points[side], end = shape.points[side + 1], place = places[i];
     if (place == start) return;
     if (areNear(start, place)) {
-      // A place that moves attracts no others, which would otherwise move farther than the tolerance.
+      // A place that moves attracts no others, or they would move farther than the tolerance.
       if (united.try_emplace(start, start).first->second == start) united.try_emplace(place, start);
     } else if (!areNear(end, place)) {
       added.push_back({side, nearest.ratio, place});
@@ -66,6 +66,7 @@ Shape withCommonVertices(Shape shape, double tolerance) {
   if (!united.empty()) {
     for (WKSPoint& point : shape.points)
       if (const auto found = united.find(point); found != united.end()) point = found->second;
+    // The moved sides may be near other places. This ends, because there are fewer places each time.
     return withCommonVertices(std::move(shape), tolerance);
   }
   const VertexMeasures measures(shape);
@@ -80,23 +81,25 @@ Shape rebuilt(const GEOSGeometry* geometry, const Shape& rings) {
   return result;
 }
 
-// Returns true if the bounds of any two rings are within the tolerance of each other.
-bool areRingsNear(const Shape& shape, double tolerance) {
+// Returns false only if the bounds of all rings are farther apart than the tolerance.
+bool mayHaveCommonBorders(const Shape& shape, double tolerance) {
   std::vector<WKSEnvelope> rings;
   for (size_t part = 0; part < shape.partCount(); ++part) {
     const auto [xMin, yMin, xMax, yMax] = boundsOf(shape.partPoints(part));
     rings.push_back({xMin, yMin, xMax + tolerance, yMax + tolerance});
   }
   std::ranges::sort(rings, {}, &WKSEnvelope::XMin);
+  // If there are many rings one above the other, it is faster to look at their sides than to compare all bounds.
+  size_t comparisons = 100 * shape.points.size();
   for (auto ring = rings.begin(); ring != rings.end(); ++ring)
     for (auto next = ring + 1; next != rings.end() && next->XMin <= ring->XMax; ++next)
-      if (next->Intersects(*ring)) return true;
+      if (next->Intersects(*ring) || !comparisons--) return true;
   return false;
 }
 
 // Joins those parts of a valid polygon that only rounding errors separate. Returns false if there are none.
 bool joinParts(Shape& shape, double tolerance) {
-  if (!areRingsNear(shape, tolerance)) return false;
+  if (!mayHaveCommonBorders(shape, tolerance)) return false;
   const int parts = GEOSGetNumGeometries_r(geos(), toGeos(shape).get());
   if (parts < 2) return false;
   const Shape noded = withCommonVertices(shape, tolerance);
