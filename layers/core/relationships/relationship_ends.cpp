@@ -80,12 +80,12 @@ Ref<IUnknown> classOfRow(IUnknown* row) {
   return nullptr;
 }
 
-std::vector<Ref<IRelationshipClass>> relationshipClassesOf(IObjectClass& objectClass) {
+std::vector<Ref<IRelationshipClass>> relationshipClassesOf(IObjectClass& objectClass, vornRelRole role) {
   Ref<IEnumRelationshipClass> classes;
-  if (!isSupported(objectClass.get_RelationshipClasses(vornRelRoleAny, classes.out()))) return {};
+  if (!isSupported(objectClass.get_RelationshipClasses(role, classes.out()))) return {};
   std::vector<Ref<IRelationshipClass>> list;
   std::set<int32_t> ids;
-  for (Ref<IRelationshipClass> each; classes && fetched(classes->Next(each.out()));)
+  for (Ref<IRelationshipClass> each; classes && fetched(classes->Next(each.out())) && each;)
     if (const int32_t id = ask(*each, &IRelationshipClass::get_RelationshipClassID); id < 0 || ids.insert(id).second)
       list.push_back(each);
   return list;

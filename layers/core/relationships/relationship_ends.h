@@ -20,9 +20,11 @@ bool isSameClass(IUnknown* first, IUnknown* second);
 // RowNotFound if a rollback has removed the row.
 Ref<IUnknown> classOfRow(IUnknown* row);
 
-// Returns the relationship classes in which a class takes part. IObjectClass::get_RelationshipClasses lists one that is
-// related to itself for each end; here it is listed once. A back end's table that does not support them has none.
-std::vector<Ref<IRelationshipClass>> relationshipClassesOf(IObjectClass& objectClass);
+// Returns the relationship classes in which a class takes part, or only those in which it has the given role.
+// IObjectClass::get_RelationshipClasses lists one that is related to itself for each end; here it is listed once. A
+// back end's table that does not support them has none.
+std::vector<Ref<IRelationshipClass>> relationshipClassesOf(IObjectClass& objectClass,
+                                                           vornRelRole role = vornRelRoleAny);
 
 // Returns the end at which a row stands; origin if the class is related to itself. The row's class may be another
 // object for the same table. Throws E_FAIL if the row belongs to neither end.

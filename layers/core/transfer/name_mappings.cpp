@@ -6,6 +6,7 @@
 #include <vorn/relationships.h>
 
 #include "core/errors.h"
+#include "core/relationships/relationship_ends.h"
 #include "core/transfer/mapped_datasets.h"
 #include "core/workspace/workspaces.h"
 #include "platform/or_throw.h"
@@ -163,9 +164,7 @@ void NameMappings::addClassesOf(IUnknown* dataset) {
 void NameMappings::addRelationshipClassesFrom(IUnknown* origin) {
   const auto objectClass = query<IObjectClass>(origin);
   if (!objectClass) return;
-  Ref<IEnumRelationshipClass> relationshipClasses;
-  if (!isSupported(objectClass->get_RelationshipClasses(vornRelRoleOrigin, relationshipClasses.out()))) return;
-  for (Ref<IRelationshipClass> each; relationshipClasses && fetched(relationshipClasses->Next(each.out()));) {
+  for (const auto& each : relationshipClassesOf(*objectClass, vornRelRoleOrigin)) {
     const auto destination = queryOrThrow<IDataset>(ask(*each, &IRelationshipClass::get_DestinationClass));
     if (find(ask(*destination, &IDataset::get_Name).view(), ask(*destination, &IDataset::get_Type)))
       check(Add(ask(*queryOrThrow<IDataset>(each), &IDataset::get_FullName).get(), -1));

@@ -66,7 +66,7 @@ Shape withCommonVertices(Shape shape, double tolerance) {
   if (!united.empty()) {
     for (WKSPoint& point : shape.points)
       if (const auto found = united.find(point); found != united.end()) point = found->second;
-    // The moved sides may be near other places. This ends, because there are fewer places each time.
+    // No two places are within the tolerance of each other any more, but the moved sides may be near other places.
     return withCommonVertices(std::move(shape), tolerance);
   }
   const VertexMeasures measures(shape);

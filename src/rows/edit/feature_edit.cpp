@@ -7,11 +7,11 @@
 #include <utility>
 
 #include <vorn/collections.h>
+#include <vorn/errors.h>
 #include <vorn/geometry_editing.h>
 #include <vorn/relationships.h>
 #include <vorn/row_owner.h>
 
-#include "core/errors.h"
 #include "core/relationships/relationship_ends.h"
 #include "core/tables/changed_shape.h"
 #include "core/tables/held_row.h"
@@ -145,12 +145,9 @@ class WorkingSet {
 
 bool hasParts(ITable* wholes) {
   const auto wholeClass = query<IObjectClass>(wholes);
-  Ref<IEnumRelationshipClass> classes;
-  if (!wholeClass) return false;
-  if (!isSupported(wholeClass->get_RelationshipClasses(vornRelRoleOrigin, classes.out()))) return false;
-  for (Ref<IRelationshipClass> each; classes && fetched(classes->Next(each.out())) && each;)
-    if (ask(*each, &IRelationshipClass::get_IsComposite)) return true;
-  return false;
+  return wholeClass && std::ranges::any_of(relationshipClassesOf(*wholeClass, vornRelRoleOrigin), [](const auto& each) {
+           return ask(*each, &IRelationshipClass::get_IsComposite) != VARIANT_FALSE;
+         });
 }
 
 // Sets the feature's shape and leaves it in its coordinate system. A search may have chosen that for the feature, whose

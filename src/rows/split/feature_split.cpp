@@ -8,8 +8,8 @@
 #include <vorn/feature_edits.h>
 #include <vorn/relationship_internals.h>
 
-#include "core/errors.h"
 #include "core/names/dataset_name.h"
+#include "core/relationships/relationship_ends.h"
 #include "core/tables/changed_shape.h"
 #include "core/workspace/workspaces.h"
 #include "framework/collections/elements.h"
@@ -213,10 +213,7 @@ bool mustKeepIdentity(ITable* table) {
 
 // The parts of a composite feature cannot be duplicated in a feature service.
 bool IsServiceSplitAllowed(IFeature& feature) {
-  Ref<IEnumRelationshipClass> classes;
-  const auto featureClass = ask(feature, &IObject::get_Class);
-  if (!isSupported(featureClass->get_RelationshipClasses(vornRelRoleOrigin, classes.out()))) return true;
-  for (Ref<IRelationshipClass> each; classes && fetched(classes->Next(each.out()));)
+  for (const auto& each : relationshipClassesOf(*ask(feature, &IObject::get_Class), vornRelRoleOrigin))
     if (const auto withPolicy = query<IRelationshipClass4>(each);
         withPolicy && ask(*withPolicy, &IRelationshipClass4::get_SplitPolicy) == vornRSPDuplicateRelated &&
         ask(*each, &IRelationshipClass::get_IsComposite))

@@ -4,7 +4,6 @@
 #include <vorn/errors.h>
 #include <vorn/relationship_internals.h>
 
-#include "core/errors.h"
 #include "core/names/dataset_name.h"
 #include "core/relationships/attachment_fields.h"
 #include "core/relationships/relationship_ends.h"
@@ -28,10 +27,7 @@ Ref<ICursor> searchTable(ITable& table, const Ref<IQueryFilter>& filter, VARIANT
 
 std::shared_ptr<AttachmentStorage> AttachmentStorage::find(IObjectClass& owner) {
   const auto table = queryOrThrow<ITable>(&owner, E_INVALIDARG);
-  Ref<IEnumRelationshipClass> candidates;
-  if (!isSupported(owner.get_RelationshipClasses(vornRelRoleOrigin, candidates.out())) || !candidates) return nullptr;
-  check(candidates->Reset());
-  for (Ref<IRelationshipClass> candidate; fetched(candidates->Next(candidate.out())) && candidate;)
+  for (const auto& candidate : relationshipClassesOf(owner, vornRelRoleOrigin))
     if (auto storage = open(*table, *candidate)) return storage;
   return nullptr;
 }
